@@ -1,0 +1,225 @@
+// Whatever a user edits in two patchers that share names, one step after the other: what boxes hold goes back with them, and forward
+// again.
+#include <gtest/gtest.h>
+#include <kiv/loader.h>
+#include <kiv/scheduler.h>
+
+#include <map>
+#include <random>
+
+#include "patcher/box/box.h"
+#include "support/boxes.h"
+#include "support/edited_patcher.h"
+#include "support/file_tree.h"
+#include "support/patcher_text.h"
+
+namespace {
+
+struct Kind {
+    const char *text, *question, *messages;      // the last with a number at its end
+};
+constexpr Kind kinds[] {
+    { "coll", "1", "store 1 " },
+    { "coll random.coll", "1", "store 1 " },
+    { "coll random.other", "1", "store 1 " },
+    { "dict random.dict", "get tempo", "set tempo " },
+    { "seq", "print", "record; 144; 60; 100; 128; 60; 0; stop; delay " },
+    { "bag", "bang", "[1] 1; " },
+    { "int", "bang", "" },
+    { "pack 0 0", "bang", "[1] " },
+    { "value random.value", "bang", "" },
+    { "slider", "bang", "" },
+    { "flonum", "bang", "" },
+    { "random.knob", "", "" },
+    { "p inner", "", "" },
+    { "ccoll random.coll", "", "" },
+    { "pp inner", "", "" },
+};
+
+class RandomContents : public EditedPatcherTest {
+protected:
+    void SetUp() override
+    {
+        EditedPatcherTest::SetUp();
+        files.write("random.knob.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "coll"}}]}})");
+        path_setdefault(files.path(""));
+        other = t_jpatcher::create({});
+        for (auto& kind : kinds)
+            if (*kind.question) {
+                auto* b = static_cast<t_jbox*>(newobject_fromboxtext(kind.text, patcher));
+                fresh[&kind] = say(b, kind.question);
+                object_free(b);
+            }
+    }
+    void TearDown() override
+    {
+        path_setdefault(0);
+        object_free(other);
+        posted();
+        EditedPatcherTest::TearDown();
+    }
+
+    int below(size_t limit) { return int(random() % limit); }
+
+    std::string say(t_jbox* b, const std::string& messages)
+    {
+        Box object(object_of(b));
+        auto answer = object.send(messages);
+        object.x = nullptr;      // it stays in its box
+        for (auto& line : posted())
+            answer += '\n' + line;
+        return answer;
+    }
+    static const Kind* kind_of(t_jbox* b)
+    {
+        auto* name = object_classname(object_of(b));
+        for (auto& kind : kinds)
+            if (*kind.question && std::string(kind.text).substr(0, std::string(kind.text).find(' ')) == name->name)
+                return &kind;
+        return nullptr;
+    }
+
+    // What each box answers, also within subpatchers and abstractions.
+    std::string held(t_jpatcher* p)
+    {
+        std::string text;
+        for (auto* b : p->boxes()) {
+            text += std::string(b->id->name) + ' ' + object_classname(object_of(b))->name;
+            if (is_patcher(b->object))
+                text += " {\n" + held(static_cast<t_jpatcher*>(b->object)) + "}";
+            else if (auto* kind = kind_of(b))
+                text += ": " + say(b, kind->question);
+            text += '\n';
+        }
+        return text;
+    }
+    std::string state() { return held(patcher) + contents_as_text(patcher) + held(other) + contents_as_text(other); }
+
+    void fill(t_jpatcher* p)
+    {
+        for (auto* b : p->boxes()) {
+            if (is_patcher(b->object)) {
+                auto* inner = static_cast<t_jpatcher*>(b->object);
+                if (inner->box_count() == (inner->is_abstraction ? 1 : 0)) {
+                    newobject_fromboxtext(kinds[below(std::size(kinds))].text, inner);
+                    inner->dirty = 1;
+                    posted();
+                }
+                fill(inner);
+            } else if (auto* kind = kind_of(b); kind && say(b, kind->question) == fresh[kind]) {
+                say(b, kind->messages + std::to_string(++number % 100 + 1));
+            }
+        }
+    }
+
+    void send(const char* selector, std::vector<t_atom> atoms)
+    {
+        auto* s = gensym(selector);
+        story += selector;
+        for (auto& a : atoms)
+            if (a.type != ATOM_LONG)
+                story += std::string(" ") + (a.type == ATOM_SYMBOL ? a.s : as_box(a.o)->id)->name;
+        story += "; ";
+        object_method(edited, s, s, int32_t(atoms.size()), atoms.data());
+    }
+
+    void edit(t_jpatcher* p)
+    {
+        edited = controller_of(p);
+        auto boxes = p->boxes();
+        auto* text = kinds[below(std::size(kinds))].text;
+        if (boxes.empty() || below(3) == 0) {
+            auto* d = dictionary_new();
+            dictionary_appendsym(d, gensym("kivclass"), sym::newobj);
+            dictionary_appendsym(d, gensym("text"), gensym(text));
+            story += std::string("create ") + text + "; ";
+            jpatchercontroller_createobject(edited, d, 0);
+            return;
+        }
+        std::vector<t_atom> some;
+        for (auto* b : boxes)
+            if (below(3) == 0)
+                some.push_back(as_atom(static_cast<t_object*>(b)));
+        auto* any = boxes[below(boxes.size())];
+        switch (below(7)) {
+        case 0: return send("removeobjects", some);
+        case 1: return send("duplicate", some);
+        case 2: return send("cut", some);
+        case 3: send("copy", some); [[fallthrough]];
+        case 4: return send("paste", {});
+        default:
+            if (any->textfield)
+                send("entertext", { as_atom(static_cast<t_object*>(any)), as_atom(0), as_atom(gensym(text)) });
+        }
+    }
+
+    // Edits, and fills what is new and empty.
+    void do_step()
+    {
+        auto serials = [&] { return controller->serial_number() + controller_of(other)->serial_number(); };
+        auto before = serials();
+        story.clear();
+        edit(below(2) ? patcher : other);
+        milf_idle();
+        posted();
+        if (serials() == before)
+            return;
+        steps.resize(place);
+        states.resize(++place);
+        steps.push_back({ edited, story });
+        fill(patcher);
+        fill(other);
+        posted();
+        states.push_back(state());
+    }
+
+    // By Undo and Redo, each in the patcher that was edited.
+    void go_to(size_t wanted)
+    {
+        while (place != wanted && !HasFailure()) {
+            bool is_back = wanted < place;
+            auto& step = steps[is_back ? --place : place++];
+            EXPECT_EQ(is_back ? step.controller->undo() : step.controller->redo(), 0);
+            milf_idle();
+            posted();
+            EXPECT_EQ(state(), states[place]) << (is_back ? "undoing " : "redoing ") << step.story;
+        }
+    }
+
+    struct Step {
+        t_jpatchercontroller* controller;
+        std::string story;
+    };
+    std::vector<Step> steps;
+    std::vector<std::string> states;      // before the first step, and after each
+    size_t place = 0;                     // of the present state
+
+    FileTree files;
+    t_jpatcher* other;
+    t_jpatchercontroller* edited;
+    std::mt19937 random;
+    std::map<const Kind*, std::string> fresh;
+    std::string story;
+    int number = 0;
+};
+
+TEST_F(RandomContents, GoBackAndForthWithTheirBoxes)
+{
+    for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        random.seed(seed);
+        states = { state() };
+        steps.clear();
+        for (int i = 0; i < 30 && !HasFailure(); ++i) {
+            if (below(4) == 0)
+                go_to(size_t(below(place + 1)));
+            if (below(2) == 0)
+                go_to(place + size_t(below(steps.size() - place + 1)));
+            do_step();
+        }
+        for (auto wanted : { size_t(0), steps.size(), size_t(0) })
+            go_to(wanted);
+    }
+}
+
+}
