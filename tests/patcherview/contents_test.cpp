@@ -36,17 +36,6 @@ protected:
     }
     t_jbox* object_box(const std::string& text) { return object_box(text, patcher); }
 
-    // What a box answers, from its outlets and in the console.
-    std::string ask(t_jbox* b, const std::string& messages)
-    {
-        Box object(object_of(b));
-        auto answer = object.send(messages);
-        object.x = nullptr;      // it stays in its box
-        for (auto& line : posted())
-            answer += '\n' + line;
-        return answer;
-    }
-
     template<class... Atoms> void edit(const char* message, Atoms... words)
     {
         auto atoms = atoms_of(words...);

@@ -8,7 +8,6 @@
 #include <random>
 
 #include "patcher/box/box.h"
-#include "support/boxes.h"
 #include "support/edited_patcher.h"
 #include "support/file_tree.h"
 #include "support/patcher_text.h"
@@ -47,7 +46,7 @@ protected:
         for (auto& kind : kinds)
             if (*kind.question) {
                 auto* b = static_cast<t_jbox*>(newobject_fromboxtext(kind.text, patcher));
-                fresh[&kind] = say(b, kind.question);
+                fresh[&kind] = ask(b, kind.question);
                 object_free(b);
             }
     }
@@ -61,15 +60,6 @@ protected:
 
     int below(size_t limit) { return int(random() % limit); }
 
-    std::string say(t_jbox* b, const std::string& messages)
-    {
-        Box object(object_of(b));
-        auto answer = object.send(messages);
-        object.x = nullptr;      // it stays in its box
-        for (auto& line : posted())
-            answer += '\n' + line;
-        return answer;
-    }
     static const Kind* kind_of(t_jbox* b)
     {
         auto* name = object_classname(object_of(b));
@@ -88,7 +78,7 @@ protected:
             if (is_patcher(b->object))
                 text += " {\n" + held(static_cast<t_jpatcher*>(b->object)) + "}";
             else if (auto* kind = kind_of(b))
-                text += ": " + say(b, kind->question);
+                text += ": " + ask(b, kind->question);
             text += '\n';
         }
         return text;
@@ -106,8 +96,8 @@ protected:
                     posted();
                 }
                 fill(inner);
-            } else if (auto* kind = kind_of(b); kind && say(b, kind->question) == fresh[kind]) {
-                say(b, kind->messages + std::to_string(++number % 100 + 1));
+            } else if (auto* kind = kind_of(b); kind && ask(b, kind->question) == fresh[kind]) {
+                ask(b, kind->messages + std::to_string(++number % 100 + 1));
             }
         }
     }

@@ -9,8 +9,10 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/display.h"
+#include "patcher/box/box.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/controller.h"
+#include "support/boxes.h"
 #include "support/support.h"
 
 class EditedPatcherTest : public testing::Test {
@@ -44,6 +46,17 @@ protected:
     {
         t_atom unread;
         object_method_typed(view, name, 0, nullptr, &unread);
+    }
+
+    // What a box answers, from its outlets and in the console.
+    std::string ask(t_jbox* b, const std::string& messages)
+    {
+        Box object(object_of(b));
+        auto answer = object.send(messages);
+        object.x = nullptr;      // it stays in its box
+        for (auto& line : posted())
+            answer += '\n' + line;
+        return answer;
     }
 
     t_jpatcher* patcher;
