@@ -83,6 +83,8 @@ struct Finder : kiv::Object {
     void find(t_symbol* name) { look_for(this, name, 0, nullptr); }
     void ask(t_symbol* name) { tell(Shared::only, "find", name); }
     void ask_later(t_symbol* name) { tell(Shared::only, "later", name); }
+    void set_file(kiv::Atoms atoms) { find(atom_getsym(atoms.data())); }
+    t_symbol* m_file = sym::empty;
 };
 
 void set_up_classes()
@@ -94,7 +96,8 @@ void set_up_classes()
         .on<&Finder::find_next>("bang")
         .on<&Finder::find>("find")
         .on<&Finder::ask>("ask")
-        .on<&Finder::ask_later>("asklater");
+        .on<&Finder::ask_later>("asklater")
+        .attribute<&Finder::m_file, &Finder::set_file>("file");
     Shared::only = kiv::make<Shared>();
 }
 
@@ -345,6 +348,25 @@ TEST_F(WhichFile, IsTheOneInTheCollectiveOfThePatcher)
     }
     for (auto* x : collectives)
         object_free(x);
+}
+
+// The inspector, a preset or a script sets it for the document around, or for another one.
+TEST_F(WhichFile, IsTheOneBesideTheBoxWhoseAttributeNamesIt)
+{
+    for (std::string song : { "one", "two" }) {
+        tree.write(song + "/song.kivpat", patcher({ "inner/instrument" }));
+        tree.write(song + "/inner/instrument.kivpat", patcher());
+        for (std::string folder : { song, song + "/inner" })
+            tree.write(folder + "/a.txt", "");
+    }
+    auto* one = open("one");
+    auto* inner = Finder::newest;
+    auto* two = open("two");
+    for (auto* document : { one, two }) {
+        EventContext context(EVENTCONTEXT_UI, document);
+        object_attr_setsym(inner, gensym("file"), gensym("a.txt"));
+        EXPECT_EQ(answer, tree.name + "/one/inner");
+    }
 }
 
 // A page that was named from the patcher's folder moves with its document. One that was given by its whole address stays that one,

@@ -12,6 +12,7 @@
 #include "core/classes/class.h"
 #include "core/containers/hashtab.h"
 #include "core/hooks.h"
+#include "core/messages/working_for.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 
@@ -263,6 +264,7 @@ int32_t object_attr_setvalueof(void* x, t_symbol* name, int32_t argc, t_atom* ar
     auto found = find_attribute(x, name);
     if (!found.attribute)
         return -1;
+    WorkingFor owner(static_cast<t_object*>(found.target));      // whoever sets it: a file's name means the one beside the owner
     int32_t result = call_accessor(found.target, [&] { return found.attribute->set(found.target, argc, argv); });
     notify_modified(x, found.attribute);
     if (found.owner == x && found.target != x)
