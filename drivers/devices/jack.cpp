@@ -156,6 +156,7 @@ private:
     void set_callbacks();
     void link_ports();
     bool link(const Port& port, const std::string& other, bool is_stand_in = false) const;
+    template<class Call> int call_with_ends(Call call, const Port& port, const std::string& other) const;
     int32_t latency(bool is_input) const;
     void process(jack_nframes_t frames);
 
@@ -256,10 +257,16 @@ void JackLine::link_ports()
     }
 }
 
-bool JackLine::link(const Port& port, const std::string& other, bool is_stand_in) const
+// The port that sound comes from is given first.
+template<class Call> int JackLine::call_with_ends(Call call, const Port& port, const std::string& other) const
 {
     const char* own = jack().port_name(port.handle);
-    if (jack().connect(m_client->handle, port.is_input ? other.c_str() : own, port.is_input ? own : other.c_str()) != 0)
+    return call(m_client->handle, port.is_input ? other.c_str() : own, port.is_input ? own : other.c_str());
+}
+
+bool JackLine::link(const Port& port, const std::string& other, bool is_stand_in) const
+{
+    if (call_with_ends(jack().connect, port, other) != 0)
         return false;
     links.made(port.name, other, is_stand_in);
     return true;
@@ -279,13 +286,14 @@ void JackLine::link_changed(jack_port_id_t from, jack_port_id_t to, bool is_link
     }
 }
 
-// A device whose last link has gone with its ports is lost.
+// A device whose last link has gone with its ports is lost. So is a port for which another has stood in before, and may again.
 void JackLine::port_went(const std::string& name) const
 {
     if (!links.port_gone(name, Clock::now()))
         return;
     bool has_outputs = std::ranges::count(m_ports, false, &Port::is_input) > 0;
-    bool is_of_device = std::ranges::any_of(m_ports, [&](auto& port) { return owner_of(port.usual_link) == owner_of(name); });
+    bool is_of_device = std::ranges::any_of(
+        m_ports, [&](auto& port) { return owner_of(port.usual_link) == owner_of(name) || links.had_stand_in(port.name); });
     bool is_linked =
         std::ranges::any_of(m_ports, [&](auto& port) { return port.is_input != has_outputs && links.has_any(port.name); });
     if (is_of_device && !is_linked)
@@ -316,7 +324,7 @@ void JackLine::link_again()
         if (m_is_closing || port == m_ports.end() || !link(*port, other))
             continue;
         for (auto& stand_in : links.stand_ins(name))
-            jack().disconnect(m_client->handle, jack().port_name(port->handle), stand_in.c_str());
+            call_with_ends(jack().disconnect, *port, stand_in);
     }
 }
 

@@ -45,6 +45,11 @@ PortLinks::Names PortLinks::stand_ins(const std::string& port) const
     return others(port, [](auto& link) { return link.is_stand_in && link.state == THERE; });
 }
 
+bool PortLinks::had_stand_in(const std::string& port) const
+{
+    return !others(port, [](auto& link) { return link.is_stand_in; }).empty();
+}
+
 // ---- what happens ----------------------------------------------------------------------------------------------------------
 
 void PortLinks::made(const std::string& port, const std::string& other, bool is_stand_in)

@@ -33,6 +33,7 @@ public:
     Names ports_that_miss(const std::string& other) const;
     std::vector<std::pair<std::string, std::string>> missing();      // a port and the other
     Names stand_ins(const std::string& port) const;
+    bool had_stand_in(const std::string& port) const;      // since the program's ports were made
 
 private:
     enum State { THERE, MISSING, TAKEN_OFF };

@@ -300,6 +300,37 @@ TEST_F(SoundDevices, AJackDeviceThatIsBackIsHeardAgainUnlessTheUserHasTakenItOff
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST_F(SoundDevices, AnotherPortStandsInOnlyWhileTheUsersIsAway)
+{
+    JackServer server;
+    Program program;
+    server.plug_into(program);
+    server.start_mixer();
+    auto wait_for_links = [&](const std::string& source, const std::string& destination) {
+        wait_for("links to " + source + " and " + destination,
+            [&] { return server.links_of("KivRT:in_1") == source + ' ' && server.links_of("KivRT:out_1") == destination + ' '; });
+    };
+    program.start({ patcher_with(program, "input~") });
+    send(program, "dsp drivername JACK; dsp start;");
+    wait_for_links("system:capture_1", "system:playback_1");
+    server.change_link(true, "mixer:output_1", "KivRT:in_1");
+    server.change_link(true, "KivRT:out_1", "mixer:input_1");
+    server.change_link(false, "system:capture_1", "KivRT:in_1");
+    for (std::string number : { "1", "2" })
+        server.change_link(false, "KivRT:out_" + number, "system:playback_" + number);
+    send(program, "dsp stop;");
+    server.stop_mixer();
+    send(program, "dsp start;");
+    wait_for_links("system:capture_1", "system:playback_1");
+    for (int time = 0; time < 2; ++time) {
+        server.start_mixer();
+        wait_for_links("mixer:output_1", "mixer:input_1");
+        server.stop_mixer();
+        wait_for_links("system:capture_1", "system:playback_1");
+    }
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(SoundDevices, NobodyNeedsToReadWhatALibraryWrites)
 {
     Program program;

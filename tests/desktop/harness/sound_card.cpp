@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstdint>
 #include <filesystem>
+#include <sstream>
 #include <string_view>
 
 #include "desktop/harness/waiting.h"
@@ -159,17 +160,29 @@ void JackServer::stop_mixer()
     m_mixer.reset();
 }
 
-bool JackServer::is_linked_to_mixer() const
+std::string JackServer::links_of(const std::string& port) const
 {
     Folder folder;
-    run({ "jack_lsp", "-c", "mixer:input" }, folder.path("links"));
-    return folder.read("links").find("   KivRT:out_1\n") != std::string::npos;
+    run({ "jack_lsp", "-c", port }, folder.path("links"));
+    std::istringstream lines(folder.read("links"));
+    std::string links;
+    for (std::string line; std::getline(lines, line);)
+        if (line.starts_with("   "))
+            links += line.substr(3) + ' ';
+    return links;
+}
+
+bool JackServer::is_linked_to_mixer() const { return links_of("mixer:input").find("KivRT:out_1 ") != std::string::npos; }
+
+void JackServer::change_link(bool is_made, const std::string& from, const std::string& to) const
+{
+    EXPECT_EQ(run({ is_made ? "jack_connect" : "jack_disconnect", from, to }), 0);
 }
 
 void JackServer::unlink_mixer() const
 {
     for (std::string number : { "1", "2" })
-        EXPECT_EQ(run({ "jack_disconnect", "KivRT:out_" + number, "mixer:input_" + number }), 0);
+        change_link(false, "KivRT:out_" + number, "mixer:input_" + number);
 }
 
 Samples JackServer::record(int seconds) const

@@ -52,6 +52,8 @@ public:
     void stop_mixer();
     bool is_linked_to_mixer() const;      // the program
     void unlink_mixer() const;
+    void change_link(bool is_made, const std::string& from, const std::string& to) const;
+    std::string links_of(const std::string& port) const;      // the names of the others, each followed by a blank
     void hold() { m_server->signal(SIGSTOP); }
     void go_on() { m_server->signal(SIGCONT); }
     void kill() { m_server.reset(); }      // the server can't end by itself when its client has left while it was held
