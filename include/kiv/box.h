@@ -34,8 +34,9 @@
 // The first attr_args_offset(size, data) atoms are the arguments before the first "@". Where create has typed parameters, as
 // Counter's has, an attribute only brings a complaint about the arguments.
 //
-// Methods, constructors and destructors must not throw: an exception that leaves one ends the whole program. Catch what a library
-// throws where you call it, and tell users with object_error (kiv/post.h).
+// Methods, constructors and destructors must not throw: an exception that leaves one ends the whole program. Its last line names the
+// class and what was thrown, and tells where the crash report lies. Catch what a library throws where you call it, and tell users with
+// object_error (kiv/post.h).
 //
 // An object that makes or deletes an inlet or outlet while it lives tells its box before and after, so that the cords follow and
 // no message comes in between:
@@ -106,10 +107,13 @@ template<> struct Argument<t_object*> {
     using Raw = t_object*;
     static constexpr int type = ATOM_OBJECT;
 };
-template<class T> struct Argument<Optional<T>> {
+template<class T>
+    requires requires { Argument<T>::type; }
+struct Argument<Optional<T>> {
     using Raw = T;
     static constexpr int type = Argument<T>::type + 4;
 };
+template<class T> constexpr bool is_declarable = requires { Argument<T>::type; };
 
 // The header is written before the constructor runs, so a constructor can make inlets and outlets; they belong to the
 // header and go with it.
@@ -240,11 +244,16 @@ private:
         constexpr bool is_record = accessor::is_record<Value>;
         using Element = std::conditional_t<is_record, double, std::remove_extent_t<Value>>;
         constexpr int32_t size = is_record ? 4 : std::extent_v<Value>;
-        auto* type = Field<Element>::type();
-        if constexpr (size > 0)
-            class_addattr(m_class, attr_offset_array_new(name, type, size, flags, getter, setter, 0, offset(Member)));
-        else
-            class_addattr(m_class, attr_offset_new(name, type, flags, getter, setter, offset(Member)));
+        constexpr bool has_type = requires { Field<Element>::type(); };
+        static_assert(has_type,
+            "an attribute's field is a bool, char, int32_t, float, double, t_symbol* or t_object*, or an array of them; any "
+            "other "
+            "needs a getter and a setter in its place (see accessor.h)");
+        if constexpr (has_type && size > 0)
+            class_addattr(
+                m_class, attr_offset_array_new(name, Field<Element>::type(), size, flags, getter, setter, 0, offset(Member)));
+        else if constexpr (has_type)
+            class_addattr(m_class, attr_offset_new(name, Field<Element>::type(), flags, getter, setter, offset(Member)));
         m_attribute = name;
         return *this;
     }
@@ -319,11 +328,21 @@ private:
         else if constexpr (std::is_same_v<Given, Types<t_symbol*, int32_t, t_atom*, t_atom*>>)
             class_addmethod(m_class, answering, selector, ATOM_GIMMEBACK, 0);
         else if constexpr (sizeof...(Declared) == 0)
-            class_addmethod(m_class, answering, selector, Argument<Args>::type..., 0);
+            declare<Args...>(answering, selector);
         else
-            class_addmethod(m_class, answering, selector, Argument<Declared>::type..., 0);
+            declare<Declared...>(answering, selector);
         if constexpr (std::is_void_v<R>)
             class_setoutletmethod(m_class, reinterpret_cast<t_method>(function), selector);
+    }
+
+    template<class... Declared> void declare(t_method function, const char* selector)
+    {
+        static_assert((... && is_declarable<Declared>),
+            "a message brings int32_t, double, t_symbol* and t_object*, each of them also as kiv::Optional<...>; a method that "
+            "takes "
+            "(t_symbol*, kiv::Atoms) gets whatever was sent");
+        if constexpr ((... && is_declarable<Declared>))
+            class_addmethod(m_class, function, selector, Argument<Declared>::type..., 0);
     }
 
     template<auto Method, class R, class C> void add(const char* selector, R (C::*)(t_symbol*, Atoms), Types<>)
@@ -360,14 +379,18 @@ private:
     template<auto Method, class... Declared> void add_typed(const char* selector)
     {
         static_assert(sizeof...(Declared) <= 7);
-        auto call = +[](t_object* x, typename Argument<Declared>::Raw... args) -> t_word {
-            return result([&] { return (self(x)->*Method)(Declared { args }...); });
-        };
-        class_addmethod(m_class, reinterpret_cast<t_method>(call), selector, Argument<Declared>::type..., 0);
-        if constexpr (sizeof...(Declared) <= 1) {
-            auto silent =
-                +[](t_object* x, typename Argument<Declared>::Raw... args) { (self(x)->*Method)(Declared { args }...); };
-            class_setoutletmethod(m_class, reinterpret_cast<t_method>(silent), selector);
+        if constexpr (!(... && is_declarable<Declared>)) {
+            declare<Declared...>(nullptr, selector);      // which says so
+        } else {
+            auto call = +[](t_object* x, typename Argument<Declared>::Raw... args) -> t_word {
+                return result([&] { return (self(x)->*Method)(Declared { args }...); });
+            };
+            declare<Declared...>(reinterpret_cast<t_method>(call), selector);
+            if constexpr (sizeof...(Declared) <= 1) {
+                auto silent =
+                    +[](t_object* x, typename Argument<Declared>::Raw... args) { (self(x)->*Method)(Declared { args }...); };
+                class_setoutletmethod(m_class, reinterpret_cast<t_method>(silent), selector);
+            }
         }
     }
 
@@ -450,9 +473,13 @@ private:
 
     // A constructor whose arguments no message can carry takes them as bare words.
     template<class R, class... Args>
-        requires(... || !requires { Argument<Args>::type; })
+        requires(... || !is_declarable<Args>)
     static t_class* constructor(const char* name, R* (*)(Args...))
     {
+        static_assert((... && (is_declarable<Args> || std::is_pointer_v<Args>)),
+            "what is typed into a box arrives as int32_t, double or t_symbol*, each of them also as kiv::Optional<...>, or all "
+            "together "
+            "as kiv::Atoms");
         auto create = +[](Args... args) -> void* { return static_cast<t_object*>(T::create(args...)); };
         return class_new(name, reinterpret_cast<t_method>(create), nullptr, sizeof(T), nullptr, ATOM_CANT, 0);
     }

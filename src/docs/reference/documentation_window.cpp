@@ -80,7 +80,7 @@ template<size_t Index> void define_place_preference()
 
 class t_docwindow : public kiv::Object {
 public:
-    static t_docwindow* create(t_symbol* page, t_symbol* style, t_word is_separate);
+    static t_docwindow* create(t_symbol* page, t_symbol* style, int32_t is_separate);
     static void set_up();
     void closed();
 
@@ -108,7 +108,7 @@ private:
     t_symbol* m_style = nullptr;
 };
 
-t_docwindow* t_docwindow::create(t_symbol* page, t_symbol* style, t_word is_separate)
+t_docwindow* t_docwindow::create(t_symbol* page, t_symbol* style, int32_t is_separate)
 {
     auto* address = address_of_page(name_of(page));
     if (!address) {

@@ -66,7 +66,7 @@ const char* lasting_text(const juce::String& text) { return gensym(text.toRawUTF
 class PluginWrapper : public kiv::Object {
 public:
     static PluginWrapper* create(
-        t_symbol* format_name, const char* file, t_pathid path, t_object* client, const char* title, int32_t identifier)
+        t_symbol* format_name, const char* file, int32_t path, t_object* client, const char* title, int32_t identifier)
     {
         format_name = format_name ? format_name : sym::empty;
         auto* format = find_format(format_name);
@@ -75,7 +75,7 @@ public:
             return nullptr;
         }
         file = file ? file : "";
-        auto plugins = find_plugins(*format, file, path);
+        auto plugins = find_plugins(*format, file, t_pathid(path));
         if (plugins.isEmpty())
             return nullptr;
         auto chosen = std::ranges::find(plugins, identifier, &juce::PluginDescription::uniqueId);
