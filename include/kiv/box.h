@@ -1,5 +1,5 @@
 // The layer for authors in C++: a class of objects is a C++ class whose methods are its messages. It must not have virtual
-// functions. A whole example:
+// functions. What an object holds comes back with Undo when its class says so (kiv/contents.h). A whole example:
 //
 //     class Counter : public kiv::Object {
 //     public:

@@ -26,7 +26,8 @@ bool is_still_connected(t_outlet* o, const Connection& connection)
     return false;
 }
 
-// Methods that outlets call at once are watched here: one that ends with a send is left before that, and stays so.
+// The receiver's method is watched here, not where it is compiled: there a method whose last step is a send would no longer leave the
+// stack before that.
 template<class Deliver> [[gnu::always_inline]] inline void deliver_to_one(const Connection& c, t_symbol* type, Deliver deliver)
 {
     kiv::call_watched([&c] { return object_classname(owner_of_receiver(c.receiver)); }, [&] { deliver(c, type); });
