@@ -170,7 +170,8 @@ protected:
             bool is_back = wanted < place;
             auto& step = steps[is_back ? --place : place++];
             EXPECT_EQ(is_back ? step.controller->undo() : step.controller->redo(), 0);
-            milf_idle();
+            if (below(2))      // the next may come before the queue is served
+                milf_idle();
             posted();
             EXPECT_EQ(state(), states[place]) << (is_back ? "undoing " : "redoing ") << step.story;
         }

@@ -137,7 +137,7 @@ static t_dictionary* document_of(t_jpatcher* p)
 static t_object* contents_of_patcher(t_jpatcher* p)
 {
     auto* d = dictionary_new();
-    if (p->is_abstraction && p->dirty)
+    if (p->is_abstraction && (p->dirty || p->was_restored))
         dictionary_appenddictionary(d, sym::patcher, document_of(p));
     auto* boxes = dictionary_new();
     for (auto* b : p->boxes())
@@ -154,6 +154,7 @@ static void change_into(t_jpatcher* p, t_dictionary* document)
         object_free(b);
     attr_dictionary_process(p, document);
     p->load_contents(document);
+    p->was_restored = true;
     auto mark = [](void* x, t_symbol*, int32_t, t_atom*) { jpatcher_set_dirty(static_cast<t_jpatcher*>(x), 1); };
     defer_low(p, mark, nullptr, 0, nullptr);      // since the loadbang that follows calls it clean
 }
