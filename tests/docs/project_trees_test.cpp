@@ -14,6 +14,7 @@
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
 #include "files/hooks.h"
+#include "files/paths/names.h"
 
 namespace {
 
@@ -103,7 +104,7 @@ protected:
             auto file = x->locate(item);
             EXPECT_EQ(found(x, name), file ? full_name_in(file->path, file->name).substr(tree.name.size() + 1) : "");
             if (file)
-                add_meanings(x, nullptr, name, found(x, name), meanings);
+                add_meanings(x, nullptr, name_key(name), found(x, name), meanings);      // a copy has the name of its file
         }
         return meanings;
     }

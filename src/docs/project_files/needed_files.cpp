@@ -1,6 +1,7 @@
 #include "docs/project_files/needed_files.h"
 
 #include "docs/project_files/named_files.h"
+#include "docs/project_files/own_folders.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/search/asking.h"
@@ -17,8 +18,12 @@ NeededFiles::NeededFiles(const ProjectFiles& files, t_pathid project_folder, con
     : m_files(files)
     , m_project_folder(project_folder)
 {
+    auto root = full_name_in(project_folder, "");
     for (auto& file : listing) {
         auto key = name_key(file.name);
+        if (project_categoryforname(file.name) == &project_patchercategory() && is_inner_projects(root, file.folder))
+            for (auto& name : { key, key.substr(0, key.size() - suffix_of(key).size()) })
+                m_inner_patchers.emplace(name, file.full_name());
         for (auto* format : formats_of_suffix(suffix_of(key)))
             m_listed_bases.emplace(key.substr(0, key.size() - suffix_of(key).size()), format->type);
         m_listed.emplace(std::move(key), file.name);
@@ -45,6 +50,13 @@ void NeededFiles::read_all()
     }
 }
 
+void NeededFiles::add_inner_parts(const std::string& word)
+{
+    auto [first, last] = m_inner_patchers.equal_range(word);
+    for (auto patcher = first; patcher != last; ++patcher)
+        add_part(patcher->second);
+}
+
 // What lies beside a document from elsewhere is its own.
 void NeededFiles::find_beside_document(const std::string& patcher, const std::string& word)
 {
@@ -55,8 +67,12 @@ void NeededFiles::find_beside_document(const std::string& patcher, const std::st
 
 void NeededFiles::read(const std::string& patcher)
 {
-    bool is_from_elsewhere = m_documents.contains(patcher) && !is_in_folder(full_name_in(m_project_folder, ""), patcher);
+    auto root = full_name_in(m_project_folder, "");
+    bool is_from_elsewhere = m_documents.contains(patcher) && !is_in_folder(root, patcher);
+    bool is_inner = is_inner_projects(root, folder_of(patcher));
     for (auto& word : words_in_patcher(patcher)) {
+        if (is_inner)
+            add_inner_parts(word);
         bool is_new = m_words.insert(word).second;
         for (auto [name, end] = m_listed.equal_range(word); name != end;
              ++name)      // "Take.wav" is found before "take.wav", or behind it

@@ -27,6 +27,7 @@ public:
 private:
     void read_all();
     void read(const std::string& patcher);
+    void add_inner_parts(const std::string& word);
     void find_beside_document(const std::string& patcher, const std::string& word);
     void find_library(const std::string& word);
     void add_name(const AskedName& name, const std::string& patcher);
@@ -35,9 +36,10 @@ private:
 
     const ProjectFiles m_files;
     const t_pathid m_project_folder;
-    std::multimap<std::string, std::string> m_listed;         // keys of names
-    std::multimap<std::string, uint32_t> m_listed_bases;      // the same without suffixes, with the types of these
-    std::map<AskedName, std::string> m_names;                 // with the patcher that asks; empty: there are several
+    std::multimap<std::string, std::string> m_listed;              // keys of names
+    std::multimap<std::string, uint32_t> m_listed_bases;           // the same without suffixes, with the types of these
+    std::multimap<std::string, std::string> m_inner_patchers;      // of inner projects, which have each other first
+    std::map<AskedName, std::string> m_names;                      // with the patcher that asks; empty: there are several
     std::unordered_set<std::string> m_words, m_found, m_documents, m_parts;
     std::set<t_pathid> m_document_folders, m_part_folders;
     std::vector<std::string> m_unread;
