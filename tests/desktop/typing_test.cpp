@@ -102,6 +102,7 @@ TEST_F(TypingByHand, DeadKeysAndTheComposeKeyMakeLettersWhereTextIsTyped)
         type("'o");
     };
     auto copied = [] {
+        key("dead_acute");      // makes no letter with a shortcut
         key("ctrl+a");
         key("ctrl+c");
         return clipboard();

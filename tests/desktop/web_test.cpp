@@ -448,6 +448,8 @@ TEST_F(WebView, TrustsPagesBesideThePatcherAndInItsProjectButNoneFurtherDown)
     };
     write("downloads/below.html", asking("below"));
     write("own.html", asking("own"));
+    write("Slides.kivproj",
+        R"({"name": "Slides", "contents": {}})");      // which nobody opened, and which doesn't know the patcher
     start("own.html");
     program.wait_for_line("doesn't understand \"mark_own\"");
     visit("read " + address("downloads/below.html"), "asked below");

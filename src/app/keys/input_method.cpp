@@ -5,6 +5,7 @@
 #include <langinfo.h>
 
 #include <clocale>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -36,12 +37,14 @@ private:
     void open();
     static void replace(Display*, XPointer self, XPointer);
     void forget();
+    void dropUnfinishedLetter();
     bool takesKey(XEvent& key);
 
     Display* const m_display;
     const Window m_client;      // is never shown
     XIM m_method = nullptr;
     XIC m_context = nullptr;
+    bool m_is_desktops = false;              // not Xlib's own
     Window m_window = None;                  // in which text is typed
     juce::String m_letters;                  // still to be typed
     XEvent m_handled {};                     // what JUCE has got last
@@ -65,6 +68,8 @@ void InputMethod::open()
     use_letters_of_user();
     XSetLocaleModifiers("");
     m_method = XOpenIM(m_display, nullptr, nullptr, nullptr);
+    std::string_view wanted = std::getenv("XMODIFIERS") ? std::getenv("XMODIFIERS") : "";
+    m_is_desktops = m_method && wanted.find("@im=") != wanted.npos && !wanted.ends_with("=none") && !wanted.ends_with("=local");
     if (!m_method) {
         XRegisterIMInstantiateCallback(m_display, nullptr, nullptr, nullptr, replace, self);
         XSetLocaleModifiers("@im=none");
@@ -124,8 +129,7 @@ void InputMethod::followKeyboard()
     m_window = window;
     if (!m_context)
         return;
-    if (char* unfinished = Xutf8ResetIC(m_context))
-        XFree(unfinished);
+    dropUnfinishedLetter();
     if (window == None)
         return XUnsetICFocus(m_context);
     XSetICValues(m_context, XNFocusWindow, window, nullptr);
@@ -134,9 +138,18 @@ void InputMethod::followKeyboard()
 
 // ---- events -----------------------------------------------------------------------------------------------------------------
 
+void InputMethod::dropUnfinishedLetter()
+{
+    if (char* unfinished = m_context ? Xutf8ResetIC(m_context) : nullptr)
+        XFree(unfinished);
+}
+
+// A shortcut makes no letter with the dead key before it. The desktop's input method may have shortcuts of its own.
 bool InputMethod::takesKey(XEvent& key)
 {
     followKeyboard();
+    if (!m_is_desktops && key.type == key_press && key.xkey.state & (ControlMask | Mod1Mask))
+        dropUnfinishedLetter();
     return m_context && m_window != None && XFilterEvent(&key, m_window);
 }
 

@@ -124,7 +124,7 @@ t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool
     auto* text = binbuf_new();
     t_object* made = nullptr;
     if (read_old_text(text, file, is_binary)) {
-        if (binbuf_firstsym_issystem(text)) {
+        if (!is_documentation && binbuf_firstsym_issystem(text)) {
             g_kiv_memislow = 0;
             int32_t errors = errorcount_get();
             made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);

@@ -157,6 +157,11 @@ void project_endanswers(t_project* x)
 }
 
 // A project that is closed meanwhile has forgotten its files, and its document answers.
+bool project_knows(t_pathid project_folder, const char* file)
+{
+    return open_project(project_folder) || closed_project(project_folder)->items.find(file);
+}
+
 std::optional<LocatedFile> project_answer(const Place& asker, std::string_view name, Types types)
 {
     while (auto* x = open_project(asker.project)) {

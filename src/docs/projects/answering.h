@@ -12,6 +12,9 @@ t_pathid project_folderaround(t_pathid folder, uint32_t renewals);
 
 std::optional<LocatedFile> project_answer(const Place& asker, std::string_view name, Types types);
 
+// Whether a project of this folder is open, or has the file among its items. One that merely lies there may be anybody's.
+bool project_knows(t_pathid project_folder, const char* file);
+
 // From then on the project itself answers for its folder, not its document; for the main thread.
 void project_beginanswers(t_project* x);
 void project_endanswers(t_project* x);

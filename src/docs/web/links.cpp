@@ -12,6 +12,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "docs/project_files/relative_path.h"
+#include "docs/projects/answering.h"
 #include "docs/projects/context.h"
 #include "docs/web/protocol.h"
 #include "files/database/database.h"
@@ -146,6 +147,13 @@ void name_own_files(MessageLink& link, std::string_view page)
             atom = as_atom(gensym(full_name_in(own.path, own.name).c_str()));
 }
 
+static bool is_known_to_project(t_jpatcher* patcher, t_pathid project_folder)
+{
+    while (patcher && !project_knows(project_folder, patcher->filename->name))
+        patcher = patcher->parent();
+    return patcher;
+}
+
 std::string trusted_folders(t_jpatcher* patcher)
 {
     auto own = private_folder();
@@ -157,7 +165,7 @@ std::string trusted_folders(t_jpatcher* patcher)
         folders += own + "/kiv/docwindow/search/" + '\0';      // the documentation window's search pages
     for (auto& place : asker_of(patcher, take_folder_reports()).places) {
         folders += full_name_in(place.folder, "") + '\0';
-        if (place.project != 0)
+        if (place.project != 0 && is_known_to_project(patcher, place.project))
             folders += full_name_in(place.project, "") + '/' + '\0';
     }
     return folders;

@@ -277,12 +277,30 @@ uint32_t type_of_file(const std::string& full_name, Types wanted, bool is_strict
     return rows.empty() || is_strict ? sniff(full_name, wanted) : 0;
 }
 
+// Of texts, the plain ones hold messages. Pages of the documentation are shown.
+static bool is_of_programs(const FileFormat* f)
+{
+    std::string_view kind = f->kind->name;
+    if (f->type == kiv::file_type("TEXT"))
+        return kind == "xmlfile" || (kind == "textfile" && !(f->flags & FORMAT_HIDDEN));
+    return contains(patcher_types, f->type) && kind != "json" && kind != "prototype";
+}
+
+// A number, or the words behind a full stop, are no suffix: "Study 1.2", "Op. 3 No. 1". What stands before them may have one, as in
+// "song.mp3 (1)". Blanks and dots at the end aren't seen in a list of files.
 bool may_be_program(std::string_view name)
 {
+    name = name.substr(0, name.find_last_not_of(" .") + 1);
     auto suffix = suffix_of(name);
-    bool is_part_of_name = suffix.find(' ') != suffix.npos || suffix.find_first_not_of("0123456789", 1) == suffix.npos;
-    auto is_of_programs = [](auto* f) { return contains(patcher_types, f->type) && std::string_view(f->kind->name) != "json"; };
-    return suffix.empty() || is_part_of_name || std::ranges::any_of(formats_of_suffix(suffix), is_of_programs);
+    if (suffix.empty())
+        return true;
+    size_t start = suffix.find_first_not_of(' ', 1);
+    auto word = suffix.substr(start, suffix.find(' ', start) - start);
+    auto& rows = formats_of_suffix('.' + std::string(word));
+    bool is_number = word.find_first_not_of("0123456789") == word.npos;
+    if (is_number || (start > 1 && rows.empty()))
+        return may_be_program(name.substr(0, name.size() - suffix.size()));
+    return std::ranges::any_of(rows, is_of_programs);
 }
 
 std::vector<uint32_t> typelist_make(int32_t kinds)
