@@ -263,6 +263,26 @@ TEST_F(Dialogs, WordsThatAreStillBeingTypedAreAskedAbout)
     EXPECT_TRUE(words.is_shown());
 }
 
+TEST_F(Dialogs, ABoxThatStillAsksForItsFileIsAChange)
+{
+    program.open(program.home.write("work.kivpat",
+        R"({"patcher": {"defrect": [100, 100, 400, 300], "locked": 0, "boxes": [
+        {"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [50, 50, 200, 22]}}]}})"));
+    auto work = program.window("work");
+    work.wait_until_drawn();
+    double_click(work.at(60, 84));
+    key("ctrl+a");
+    type("dict zq 5");
+    click(work.at(20, 250));      // beside the list of completions
+    auto open = dialog_of(work);
+    kill(program.id(), SIGTERM);
+    wait_for("the question about the patcher", [&] {
+        auto active = active_window();
+        return active && *active != open && (active->transient_for() == work || active->transient_for() == open);
+    });
+    EXPECT_TRUE(work.is_shown());
+}
+
 // Patchers can't be saved, so that isn't offered.
 TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
 {

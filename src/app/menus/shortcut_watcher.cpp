@@ -33,7 +33,14 @@ private:
     bool keyPressed(const juce::KeyPress& key, juce::Component*) override
     {
         auto* window = jwind_getactive();
-        return window && !juce::Component::getCurrentlyModalComponent() && choose_by_key(window, key);
+        return window && !isDialogOpen() && choose_by_key(window, key);
+    }
+
+    // A label counts as modal while its text is edited.
+    static bool isDialogOpen()
+    {
+        auto* modal = juce::Component::getCurrentlyModalComponent();
+        return modal && !dynamic_cast<juce::Label*>(modal);
     }
 
     juce::Component::SafePointer<juce::Component> m_focused;

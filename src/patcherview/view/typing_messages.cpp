@@ -1,13 +1,16 @@
 #include "patcherview/view/typing_messages.h"
 
 #include <kiv/convenience.h>
+#include <kiv/jpatcher.h>
 
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/text_field_component.h"
+#include "patcherview/editing/controller.h"
 #include "patcherview/gestures/box_gesture.h"
 #include "patcherview/typing/box_text_editor.h"
 #include "ui/input/text_commands.h"
@@ -74,7 +77,14 @@ void edit_box_text(View* v, t_symbol* command, kiv::Atoms)
 // ---- messages -------------------------------------------------------------------------------------------------------
 
 static void begin_editing(View* v, t_jbox* b) { v->canvas->beginEditingWithKey(b, nullptr); }
-static void end_editing(View* v) { v->canvas->endEditingAnywhere(); }
+
+// An edit may go on nevertheless: a box that was typed asks for its file, and counts as a change already.
+static void end_editing(View* v)
+{
+    v->canvas->endEditingAnywhere();
+    if (auto* controller = is_object(v) ? as_controller(v->patcher->controller) : nullptr; controller && controller->is_editing())
+        jpatcher_dirty_propagate(v->patcher);
+}
 
 static void begin_editing_named(View* v, t_symbol*, int32_t argc, t_atom* argv)
 {

@@ -74,6 +74,8 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 // ---- asking before closing -----------------------------------------------------------------------------------------------------
 // The user is asked about all that would be lost before anything closes, and everything goes on meanwhile.
 
+static uint32_t closing_in_progress = 0;      // the innermost: a clock may close a window while the user is asked about others
+
 bool t_jwind::is_held() { return !object_method(owner, sym::refcountoverride) && refcount != 0; }
 
 // What the user is typing belongs to the document before anybody looks whether that has changed.
@@ -105,7 +107,7 @@ t_jwind::Closing t_jwind::settle_changes()
         if (answer == discard_it)
             return give_up_changes(Closing::ALONE);
         if (answer == close_it)
-            return m_given_up = Closing::ALONE;
+            return give_up(Closing::ALONE);
         if (answer == refuse)
             return Closing::REFUSED;
         if (!object_attr_getchar(owner, sym::dirty))
@@ -125,15 +127,27 @@ t_jwind::Closing t_jwind::give_up_changes(Closing closing)
 {
     if (is_object(owner))
         object_attr_setchar(owner, sym::dirty, 0);
+    return give_up(closing);
+}
+
+t_jwind::Closing t_jwind::give_up(Closing closing)
+{
+    m_given_up_for = closing_in_progress;
     return m_given_up = closing;
+}
+
+void t_jwind::return_own_changes()
+{
+    if (std::exchange(m_given_up, Closing::UNASKED) != Closing::UNASKED && is_object(owner))
+        object_attr_setchar(owner, sym::dirty, 1);
 }
 
 // A document stays open after all, with the changes that the user had given up in it and within.
 void t_jwind::return_changes()
 {
     for (auto* x : all_windows())
-        if (is_object(x) && std::exchange(x->m_given_up, Closing::UNASKED) != Closing::UNASKED && is_object(x->owner))
-            object_attr_setchar(x->owner, sym::dirty, 1);
+        if (is_object(x))
+            x->return_own_changes();
 }
 
 static bool is_within(t_object* patcher, t_object* outer)
@@ -180,6 +194,8 @@ bool t_jwind::may_close(Windows& closing)
         return false;
     if (has_closed(owner))
         return true;      // by somebody else
+    if (m_given_up_for != closing_in_progress)
+        return_own_changes();
     take_typed_text();
     if (is_object(owner) && !is_held()) {      // a window that others hold is only hidden
         if (object_method(owner, sym::forbidclose))
@@ -212,6 +228,8 @@ void t_jwind::close_unasked()
 int32_t t_jwind::close_together(Windows (*find_windows)(t_jwind* x), t_jwind* x)
 {
     EventContext context(EVENTCONTEXT_UI, x, EVENTVARIANT_WINDOW);      // keeps them readable when they are freed
+    static uint32_t closings = 0;
+    juce::ScopedValueSetter in_progress(closing_in_progress, ++closings);
     Windows closing;
     uint32_t waits_before;
     do {

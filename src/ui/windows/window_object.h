@@ -51,6 +51,8 @@ private:
     bool has_changes();      // that the user hasn't given up
     void take_typed_text();
     Closing give_up_changes(Closing closing);
+    Closing give_up(Closing closing);
+    void return_own_changes();
     static void return_changes();
     using Windows = std::vector<t_jwind*>;
     bool may_close(Windows& closing);
@@ -127,6 +129,7 @@ private:
 
     bool m_is_asked_about = false;              // a question about its document is open, so it can't be closed
     Closing m_given_up = Closing::UNASKED;      // how it closes without its changes, unless another window refuses
+    uint32_t m_given_up_for = 0;                // the closing that asked: another one asks for itself
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };
