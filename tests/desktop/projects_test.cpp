@@ -42,10 +42,10 @@ Point first_place_of(uint32_t color, Area area)
 class Projects : public DesktopTest {
 protected:
     // The items are "main", the abstraction "voice" that it needs from a folder beside the project, and "second".
-    void start()
+    void start(const std::string& main = patcher_saying("playing", "voice"))
     {
         program.home.write("library/voice.kivpat", patcher_saying("singing"));
-        program.home.write("Song/main.kivpat", patcher_saying("playing", "voice"));
+        program.home.write("Song/main.kivpat", main);
         program.home.write("Song/second.kivpat", patcher_saying("seconding"));
         program.start({ program.home.write("Song/Song.kivproj", R"({"name": "Song", "viewrect": [100, 100, 400, 400],
             "autoorganize": 0, "searchpath": {"0": {"projectrelativepath": "../library", "enabled": 1}},
@@ -79,6 +79,28 @@ TEST_F(Projects, TheProgramGoesOnWhileItsOnlyWindowIsReopened)
         choose_in_project_menu(window("main"), letter);
         program.wait_for_line("playing");
     }
+    window("main").wait_until_drawn();
+    EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
+}
+
+TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
+{
+    auto unlocked = patcher_saying("playing", "voice");
+    start(unlocked.insert(unlocked.find("\"defrect\""), "\"locked\": 0, "));
+    auto main = window("main");
+    main.wait_until_drawn();
+    click(main.at(250, 150));
+    key("b");      // a button
+    window("main*");
+    for (bool gives_up : { false, true }) {
+        choose_in_project_menu(window("main*"), "c");
+        auto question = window("Kiv");
+        if (gives_up)
+            key("Tab");
+        key("Return");
+        wait_until_gone(question);
+    }
+    program.wait_for_line("playing");
     window("main").wait_until_drawn();
     EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
 }

@@ -360,7 +360,7 @@ TEST_F(Project, AddsEachNameOnce)
 
     auto usual_hooks = file_hooks;
     file_hooks.ask_for_file = [](const FileQuestion& question, std::string& choice) {
-        choice = question.folder + '/' + question.name;
+        choice = question.folder + '/' + question.name.substr(0, question.name.rfind('.'));
         return true;
     };
     send(x, "addnewfile");

@@ -9,12 +9,14 @@
 #include <iterator>
 #include <utility>
 
+#include "app/lifecycle/waiting.h"
 #include "app/loading/loader.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/folder_rules.h"
 #include "docs/project_files/lookup.h"
+#include "files/formats/file_formats.h"
 #include "files/paths/names.h"
 #include "objects/control/opened.h"
 #include "patcher/model/patcher.h"
@@ -43,14 +45,14 @@ t_object* load_patcher(const FoundFile& file, uint32_t type)
     return empty;
 }
 
-// The user may refuse. A patcher without a window has nobody to ask.
+// The user may refuse. A patcher without a window has nobody to ask. One that has asked is freed only later.
 bool close_patcher(t_object* patcher)
 {
     if (is_object(patcher))
         static_cast<t_jpatcher*>(patcher)->close_window();
-    if (is_object(patcher) && static_cast<t_jpatcher*>(patcher)->window_view_count() == 0)
+    if (!has_closed(patcher) && static_cast<t_jpatcher*>(patcher)->window_view_count() == 0)
         object_free(patcher);
-    return !is_object(patcher);
+    return has_closed(patcher);
 }
 
 t_projectitem* find_again(t_project* x, t_symbol* name) { return is_object(x) ? x->find_item(name->name) : nullptr; }
@@ -232,6 +234,18 @@ void t_project::add_existing_file()
         add_file(name, folder);
 }
 
+// A new patcher is opened as one only with its suffix. False when a file has that name: the dialog has not asked about it.
+static bool complete_patcher_name(char* name, t_pathid folder)
+{
+    if (!formats_of_suffix(suffix_of(name)).empty())
+        return true;
+    put_name(name, name + std::string(".kivpat"));
+    if (!path_fileexists(name, folder))
+        return true;
+    error("%s exists already; no new file was made", name);
+    return false;
+}
+
 void t_project::add_new_file(const t_projectcategory* category)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
@@ -242,7 +256,8 @@ void t_project::add_new_file(const t_projectcategory* category)
     dialog_setfolder(folder);
     if (saveasdialog_extended(name, &folder, &type, types, std::size(types)) != 0 || !is_object(this))
         return;
-    if (!(type == file_type("JSON") ? create_patcher : create_file)(name, folder))
+    bool is_patcher = type == file_type("JSON");
+    if ((is_patcher && !complete_patcher_name(name, folder)) || !(is_patcher ? create_patcher : create_file)(name, folder))
         return;
     rebuild_search();
     add_file(name, folder);
