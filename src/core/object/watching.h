@@ -29,6 +29,10 @@ template<class T> void watch(void* holder, T*& watched, std::type_identity_t<T>*
 // For the holder's notify(). True when one of its pointers was cleared.
 template<class... T> bool forget_freed(t_symbol* message, const void* sender, T*&... watched)
 {
-    auto forget = [=](auto*& pointer) { return pointer == sender && std::exchange(pointer, nullptr); };
-    return message == sym::free && sender && (forget(watched) | ...);
+    if (message != sym::free || !sender)
+        return false;
+    bool is_forgotten = false;
+    auto forget = [&](auto*& pointer) { is_forgotten |= pointer == sender && std::exchange(pointer, nullptr); };
+    (forget(watched), ...);
+    return is_forgotten;
 }

@@ -3,7 +3,7 @@
 
 #include "files/hooks.h"
 
-struct t_project;
+class t_project;
 
 t_project* project_getcontextproject();      // null without one; for any thread
 
