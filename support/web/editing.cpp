@@ -28,8 +28,9 @@ gboolean report_key(GtkWidget*, GdkEventKey* event)
 {
     if (!event->is_modifier)
         send_event(web::Kind::KEY,
-            int32_t(event->keyval & web::KEY_SYMBOL) | (event->state & GDK_SHIFT_MASK ? web::SHIFT : 0)
-                | (event->state & GDK_CONTROL_MASK ? web::CONTROL : 0) | (event->state & GDK_MOD1_MASK ? web::ALT : 0));
+            (event->hardware_keycode & web::KEY_CODE) | event->group * web::KEY_GROUP
+                | (event->state & GDK_SHIFT_MASK ? web::SHIFT : 0) | (event->state & GDK_CONTROL_MASK ? web::CONTROL : 0)
+                | (event->state & GDK_MOD1_MASK ? web::ALT : 0));
     return true;
 }
 

@@ -137,6 +137,31 @@ TEST_F(TypingByHand, DeadKeysAndTheComposeKeyMakeLettersWhereTextIsTyped)
     }
 }
 
+TEST_F(TypingByHand, ShortcutsAreTheLatinLettersOfAnyKeyboard)
+{
+    const struct {
+        const char* layouts;
+        int in_use;
+        std::string typed, all;      // with the key "s", and the key that has the letter A
+    } cases[] = { { "ru", 0, "ы", "a" }, { "ru,us", 1, "s", "a" }, { "us,gr", 1, "σ", "a" }, { "us,fr", 1, "s", "q" } };
+    for (auto& keyboard : cases) {
+        Layout layout(keyboard.layouts, keyboard.in_use);
+        work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");
+        click(at(570, 200));
+        move(at(60, 60));
+        type("ns\n");      // a new box
+        set_clipboard("nothing");
+        key("ctrl+" + keyboard.all);
+        key("ctrl+c");
+        EXPECT_TRUE(eventually([&] { return count(clipboard(), "\"" + keyboard.typed + "\"") == 1; })) << keyboard.layouts;
+        EXPECT_EQ(count(clipboard(), "\"pack\""), 1) << keyboard.layouts;
+        key("alt+f");
+        popup().wait_until_drawn();
+        key("t");
+        program.window("Untitled");
+    }
+}
+
 TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
 {
     work = open(program, "work", "");

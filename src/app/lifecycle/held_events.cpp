@@ -8,9 +8,10 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <clocale>
 #include <cstdint>
 #include <utility>
+
+#include <X11/XKBlib.h>
 
 #include "app/keys/input_method.h"
 #include "app/lifecycle/event_pump.h"
@@ -104,10 +105,11 @@ void tell_from_dragging(XEvent& event)
 // Repeats of a key and notches of the wheel come in bursts, which must not pile up behind the drawing.
 bool may_act_later(const XEvent& event)
 {
-    static XKeyEvent released;      // a repeat is a release and a press at one time
+    static unsigned held = 0;      // a repeat is a press without a release before it
     switch (event.type) {
-    case KeyRelease: released = event.xkey; return false;
-    case key_press: return event.xkey.time != released.time || event.xkey.keycode != released.keycode;
+    case KeyRelease:
+    case FocusOut: held = 0; return false;
+    case key_press: return std::exchange(held, event.xkey.keycode) != event.xkey.keycode;
     case ButtonRelease: return event.xbutton.button <= Button3;
     case ClientMessage: return juce::Component::getNumCurrentlyModalComponents() > 0;      // it may close a dialog
     default: return false;
@@ -131,18 +133,6 @@ int next_event(Display* display, XEvent* event)
     return result;
 }
 
-// JUCE reads the result as UTF-8, but looks the key up in the user's locale, which may have another character set or may not be
-// installed. It puts the locale back itself.
-int look_key_up(XKeyEvent* key, const char* text, int size, KeySym* symbol, XComposeStatus* status)
-{
-    if (key->keycode == 0) {
-        *symbol = NoSymbol;
-        return read_composed_letter(const_cast<char*>(text), size);
-    }
-    std::setlocale(LC_CTYPE, "C.UTF-8");
-    return XLookupString(key, const_cast<char*>(text), size, symbol, status);
-}
-
 int count_due_events(Display* display)
 {
     int count = XPending(display);      // this also empties the socket and sends the requests that still wait
@@ -157,9 +147,10 @@ void keep_input_in_order()
     if (alarm_timer < 0)
         return;
     juce::LinuxEventLoop::registerFdCallback(alarm_timer, hear_alarm);
+    // Else a release comes with each repeat. JUCE knows it by its time, which the server may count a little apart.
+    XkbSetDetectableAutoRepeat(juce::XWindowSystem::getInstance()->getDisplay(), true, nullptr);
     juce::X11Symbols::getInstance()->xNextEvent = next_event;
     juce::X11Symbols::getInstance()->xPending = count_due_events;
-    juce::X11Symbols::getInstance()->xLookupString = look_key_up;
 }
 
 bool serve_held_events()

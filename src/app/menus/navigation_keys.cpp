@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "app/keys/latin_keys.h"
 #include "graphics/drawing/convert.h"
 
 static std::map<juce::String, int>& marks()
@@ -35,7 +36,8 @@ bool is_chosen_by(const juce::String& shown, const juce::KeyPress& key)
 {
     auto lower = juce::CharacterFunctions::toLowerCase;
     int index = marked_index(shown);
-    return index >= 0 && !key.getModifiers().isCtrlDown() && lower(shown[index]) == lower(juce::juce_wchar(key.getKeyCode()));
+    return index >= 0 && !key.getModifiers().isCtrlDown()
+        && lower(shown[index]) == lower(juce::juce_wchar(latin_letter(key.getKeyCode())));
 }
 
 namespace {

@@ -40,14 +40,14 @@ enum class Kind : uint8_t {
     CRASHED,          // the process that ran the page has ended
     LINK,             // text: the address of a message link; value: LinkFlags
     EDIT_STATES,      // value: the EditCommands that are possible
-    KEY,              // a key that the page left unused. value: its X key symbol, and KeyFlags
+    KEY,              // a key that the page left unused. value: its X key code, KeyFlags, and the X group times KEY_GROUP
     PRESS,            // a mouse button went down in the page
     COUNT
 };
 
 enum EditCommand { CUT = 1, COPY = 2, PASTE = 4, SELECT_ALL = 8 };
 enum LinkFlags { TRUSTED = 1, CLICKED = 2 };
-enum KeyFlags { KEY_SYMBOL = (1 << 28) - 1, SHIFT = 1 << 28, CONTROL = 1 << 29, ALT = 1 << 30 };
+enum KeyFlags { KEY_CODE = 0xff, SHIFT = 1 << 8, CONTROL = 1 << 9, ALT = 1 << 10, KEY_GROUP = 1 << 11 };
 
 constexpr int32_t general_failure = -2146697211;      // the status of every failure that is no answer of a server
 

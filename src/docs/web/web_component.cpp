@@ -7,6 +7,7 @@
 #include <cstring>
 #include <utility>
 
+#include "app/keys/latin_keys.h"
 #include "app/menus/menubar.h"
 #include "core/object/object_range.h"
 #include "docs/web/links.h"
@@ -154,7 +155,8 @@ static int key_code(int symbol)
 void MyWebComponent::passKeyToMenus(int32_t key)
 {
     using Keys = juce::ModifierKeys;
-    juce::KeyPress press(key_code(key & web::KEY_SYMBOL),
+    KeyPlace place { unsigned(key & web::KEY_CODE), key / web::KEY_GROUP, (key & web::SHIFT) != 0 };
+    juce::KeyPress press(key_code(latin_symbol(place)),
         (key & web::SHIFT ? Keys::shiftModifier : 0) | (key & web::CONTROL ? Keys::ctrlModifier : 0)
             | (key & web::ALT ? Keys::altModifier : 0),
         0);

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "app/keys/key_commands.h"
+#include "app/keys/latin_keys.h"
 #include "core/atoms/atomarray.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
@@ -88,9 +89,10 @@ static bool run_key_command(PatcherComponent& canvas, juce::juce_wchar character
 {
     using Characters = juce::CharacterFunctions;
     t_object* command = nullptr;
-    for (auto c : { character, Characters::toLowerCase(character), Characters::toUpperCase(character) })
-        if (!command && c != 0)
-            command = keycommand(sym::patcher, gensym(juce::String::charToString(c).toRawUTF8()));
+    for (auto typed : { character, juce::juce_wchar(latin_letter(int32_t(character))) })
+        for (auto c : { typed, Characters::toLowerCase(typed), Characters::toUpperCase(typed) })
+            if (!command && c != 0)
+                command = keycommand(sym::patcher, gensym(juce::String::charToString(c).toRawUTF8()));
     if (!keycommand_isinsertion(command, canvas.patcher->class_space))
         return false;
     auto& stored = reinterpret_cast<t_atomarray*>(command)->atoms;

@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "app/keys/latin_keys.h"
 #include "app/lifecycle/held_events.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/display.h"
@@ -229,6 +230,7 @@ void native_windows_init()
     xlib->xSetInputFocus = set_input_focus;
     window_pictures_init();
     keep_input_in_order();
+    look_keys_up_for_juce();
     follow_screen_dpi(*juce::XWindowSystem::getInstance());
     follow_screen_changes();
     watch_floating_windows();

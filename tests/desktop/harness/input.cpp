@@ -9,12 +9,14 @@
 #include <chrono>
 #include <cstdlib>
 #include <functional>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "desktop/harness/process.h"
 #include "desktop/harness/waiting.h"
 #include "desktop/harness/x11.h"
 
@@ -104,39 +106,46 @@ void click_with(Button button, bool is_double, Point at, const std::string& held
     });
 }
 
-// A key that gives the symbol. For a symbol that the keyboard lacks, an unused key gets it and keeps it.
-KeyCode code_of(KeySym symbol)
+struct Keymap {
+    int first, width;
+    std::vector<KeySym> symbols;      // `width` of them for each key
+    const KeySym* of(int code) const { return &symbols[size_t((code - first) * width)]; }
+    int end() const { return first + int(symbols.size()) / width; }
+};
+
+Keymap read_keymap()
 {
     int first, last, width;
     XDisplayKeycodes(connection(), &first, &last);
     auto* map = XGetKeyboardMapping(connection(), KeyCode(first), last - first + 1, &width);
-    int found = 0, unused = 0;
-    for (int code = last; code >= first; --code) {
-        auto* symbols = map + (code - first) * width;
+    Keymap result { first, width, { map, map + (last - first + 1) * width } };
+    XFree(map);
+    return result;
+}
+
+std::optional<Keymap> map_of_names;      // while a Layout lives
+
+// A key that gives the symbol. For a symbol that the keyboard lacks, an unused key gets it and keeps it.
+KeyCode code_of(KeySym symbol)
+{
+    auto map = map_of_names ? *map_of_names : read_keymap();
+    int unused = 0;
+    for (int code = map.first; code < map.end(); ++code) {
+        auto* symbols = map.of(code);
         if (symbols[0] == symbol || symbols[1] == symbol)
-            found = code;
-        else if (!unused && std::count(symbols, symbols + width, NoSymbol) == width)
+            return KeyCode(code);
+        if (std::count(symbols, symbols + map.width, NoSymbol) == map.width)
             unused = code;
     }
-    XFree(map);
-    if (found)
-        return KeyCode(found);
-    if (!unused)
-        throw std::length_error("The keyboard has no unused key for another letter");
+    if (!unused || map_of_names)
+        throw std::length_error("The keyboard has no key for this letter");
     KeySym symbols[] = { symbol, symbol };
     XChangeKeyboardMapping(connection(), unused, 2, symbols, 1);
     settle();
     return KeyCode(unused);
 }
 
-bool needs_shift(KeyCode code, KeySym symbol)
-{
-    int width;
-    auto* symbols = XGetKeyboardMapping(connection(), code, 1, &width);
-    bool is_shifted = symbols[0] != symbol;
-    XFree(symbols);
-    return is_shifted;
-}
+bool needs_shift(KeyCode code, KeySym symbol) { return (map_of_names ? *map_of_names : read_keymap()).of(code)[0] != symbol; }
 
 std::vector<KeyCode> codes_of(const std::string& keys)
 {
@@ -250,6 +259,21 @@ void type(const std::string& text)
         send_keys(codes, false);
     }
     settle();
+}
+
+Layout::Layout(const std::string& names, int in_use)
+{
+    map_of_names = read_keymap();
+    if (Process({ "setxkbmap", names }).wait() != 0)
+        throw std::runtime_error("setxkbmap can't set " + names);
+    XkbLockGroup(connection(), XkbUseCoreKbd, unsigned(in_use));
+    settle();
+}
+
+Layout::~Layout()
+{
+    Process({ "setxkbmap", "us" }).wait();
+    map_of_names.reset();
 }
 
 Held::Held(std::string keys)

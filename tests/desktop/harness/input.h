@@ -26,6 +26,15 @@ void scroll(Point at, int notches, const std::string& held = "");      // downwa
 void key(const std::string& keys);       // as in key("ctrl+shift+z")
 void type(const std::string& text);      // any UTF-8, without pauses; "\n" is Return and "\t" is Tab
 
+// Another keyboard while it lives, by the names of its layouts ("us,ru") and the one in use. Keys are named as on a US keyboard.
+class Layout {
+public:
+    explicit Layout(const std::string& names, int in_use = 0);
+    ~Layout();
+    Layout(const Layout&) = delete;
+    Layout& operator=(const Layout&) = delete;
+};
+
 // Keeps keys down while it lives.
 class Held {
 public:
