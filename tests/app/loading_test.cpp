@@ -125,6 +125,21 @@ TEST_F(Loading, MakesAnEmptyPatcherOfAnEmptyFile)
     EXPECT_EQ(posted(), Texts { "1" });
 }
 
+// A full disk may have left no more of it.
+TEST_F(Loading, TellsWhoeverWaitsForADocumentThatItIsEmpty)
+{
+    tree.write("new.kivpat", "");
+    tree.write("lost.kivpat", std::string(4096, '\0'));
+    tree.write("whole.kivpat", document("1", "new"));
+    AwaitedDocument awaited;
+    for (auto* name : { "new.kivpat", "lost.kivpat" }) {
+        EXPECT_FALSE(open(name));
+        EXPECT_EQ(posted(), Texts { std::string(name) + " is empty: it holds no patcher" });
+    }
+    EXPECT_TRUE(open("whole.kivpat"));
+    EXPECT_EQ(posted(), Texts { "1" });
+}
+
 TEST_F(Loading, FindsClassesUnderOtherNames)
 {
     nametab_add(sym::empty, gensym("chosen"), gensym("select"));

@@ -124,7 +124,7 @@ TEST_F(Panels, ShowFontsChangesTheConsoleAndThenTwoBoxes)
     EXPECT_EQ(copied().find("\"fontsize\" : 24"), std::string::npos);
 }
 
-TEST_F(Panels, TheFontsCloseByThemselvesAndLeaveTheExplorerAsItIs)
+TEST_F(Panels, TheFontsCloseByThemselvesAndLeaveTheProgramsOwnWindowsAsTheyAre)
 {
     auto open_fonts = [&] {
         patcher.activate();
@@ -148,11 +148,14 @@ TEST_F(Panels, TheFontsCloseByThemselvesAndLeaveTheExplorerAsItIs)
     click(fonts.at(60, 130));
     key("ctrl+w");
     wait_until_gone(fonts);
-    explorer.activate();
-    key("ctrl+t");
-    key("ctrl+w");
-    wait_until_gone(explorer);
-    EXPECT_FALSE(find_window("Fonts"));
+    program.send("kiv preferences;");
+    for (auto own : { window("Preferences"), explorer }) {
+        own.activate();
+        key("ctrl+t");
+        key("ctrl+w");
+        wait_until_gone(own);
+        EXPECT_FALSE(find_window("Fonts"));
+    }
     EXPECT_FALSE(find_window("Kiv", program.id()));      // a question
 }
 

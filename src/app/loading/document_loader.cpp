@@ -7,6 +7,7 @@
 #include <map>
 #include <string_view>
 
+#include "app/loading/loader.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
@@ -30,6 +31,7 @@ public:
         for (auto& [file, contents] : m_files)
             object_free(contents);
     }
+    bool is_first() const { return m_is_first; }
     ParsedFiles(const ParsedFiles&) = delete;
     ParsedFiles& operator=(const ParsedFiles&) = delete;
 
@@ -169,8 +171,14 @@ t_object* jpatcher_load_namespace(
         return nullptr;
     }
     std::string_view document(text.handle->data, text.handle->length);
-    if (document.find_first_not_of(std::string_view(" \t\r\n\0", 5)) == document.npos)      // a new file
+    if (document.find_first_not_of(std::string_view(" \t\r\n\0", 5)) == document.npos) {
+        // It may be a new file, or all that a full disk has left of a song. Whoever waits for that must hear of it.
+        if (files.is_first() && AwaitedDocument::is_any()) {
+            error("%s is empty: it holds no patcher", name);
+            return nullptr;
+        }
         document = R"({"patcher": {}})";
+    }
     return jpatcher_load_frombuffer_namespace(name, path, document.data(), int32_t(document.size()), argc, argv, name_space);
 }
 

@@ -371,10 +371,12 @@ AwaitedDocument::AwaitedDocument()
     : m_errors(count_errors())
     , m_windows(jwind_getcount())
 {
+    ++s_count;
 }
 
 AwaitedDocument::~AwaitedDocument()
 {
+    --s_count;
     if (count_errors() != m_errors && jwind_getcount() <= m_windows && has_display())
         jkivwindow_showfromactivewindow();
 }

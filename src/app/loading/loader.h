@@ -21,9 +21,11 @@ public:
     ~AwaitedDocument();
     AwaitedDocument(const AwaitedDocument&) = delete;
     AwaitedDocument& operator=(const AwaitedDocument&) = delete;
+    static bool is_any() { return s_count > 0; }
 
 private:
     int32_t m_errors, m_windows;      // how many there were
+    static inline int32_t s_count = 0;
 };
 
 // Opens a file that a person chose, dropped, or named at a start.

@@ -275,6 +275,13 @@ constexpr InspectorCommand own_commands[] = {
         [](Window& w) { return w.inspector && single(w).canshowattrs; }, [](Window& w) { return w.shows_attribute_column(); } },
 };
 
+// None when the inspectee has no font, as the preferences have none.
+int32_t get_font_targets(Single* x, t_attribute*, int32_t* argc, t_atom** argv)
+{
+    auto target = as_atom(static_cast<t_object*>(x));
+    return atoms_copyout(argc, argv, is_object(x->inspectee) && zgetfn(x->inspectee, sym::inspector_fontattr), &target);
+}
+
 Single* get_font_view(Single* x, t_atom* targets)
 {
     if (targets)
@@ -297,7 +304,8 @@ void Single::set_up()
         .raw<&Single::use_system_font>("updatelookandfeel")
         .attribute<&Single::inspectee>("inspectee", ATTR_FLAG_USER_NOSET)
         .attribute<&Single::inspector_patcher>("inspector_patcher", ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOSET)
-        .attribute<&Single::canshowattrs>("canshowattrs");
+        .attribute<&Single::canshowattrs>("canshowattrs")
+        .attribute<get_font_targets>("fonttarget", ATTR_FLAG_USER_NOSET, sym::object);
     add_commands<own_commands>(c, OtherCommands::PASSED_ON);
     add_value_commands(c.get());
     fontpanel_addclientattrs(c.get());
