@@ -18,6 +18,7 @@
 #include <string>
 
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "docs/project_files/consolidation.h"
 #include "docs/project_files/document_values.h"
 #include "docs/project_fixture.h"
@@ -258,6 +259,20 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
         (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit global",
             "media/linked.wav implicit", "data/global.txt global" }));
     EXPECT_EQ(posted(), Lines {});
+}
+
+TEST_F(ProjectFolder, MayBeRenamedWhileAPatcherIsOpen)
+{
+    write({ { "Song/main.kivpat", patcher_needing({}) } });
+    auto* x = open(contents_of({ "*main.kivpat" }));
+    fs::rename(in_tree("Song"), in_tree("Other"));
+    t_atom unread;
+    for (auto* command : { "consolidate", "reloadproject" })
+        object_method_typed(x, gensym(command), 0, nullptr, &unread);
+    settle();
+    EXPECT_EQ(posted(), (Lines { "unable to locate " + in_tree("Song"), "unable to locate " + in_tree("Song/Song.kivproj") }));
+    ASSERT_TRUE(is_object(x));
+    EXPECT_TRUE(x->has_open_patcher());
 }
 
 TEST_F(ProjectFolder, LeavesAnInnerProjectAlone)

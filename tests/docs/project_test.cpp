@@ -13,6 +13,7 @@
 #include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/consolidation.h"
 #include "docs/project_files/document_values.h"
 #include "docs/project_files/relative_path.h"
 #include "docs/project_fixture.h"
@@ -267,7 +268,8 @@ TEST_F(Project, MovesNothingForABadDocument)
         const char* keys;
         Lines lines, items;
     } const cases[] {
-        { R"("autoorganize": 1, "name": "Other")", { "wrong name" }, {} },
+        { R"("autoorganize": 1, "name": "Other")",
+            { "wrong name", "Song.kivproj names its project 'Other'. Give the file that name, or write its own into it." }, {} },
         { R"("autoorganize": 1, "contents": {)", { "project: can't read Song.kivproj" }, {} },
         { R"("autoorganize": {}, "searchpath": [1], "viewrect": "x", "contents": {"data": 3, "media": {"a.wav": 4}})", {},
             { "media/a.wav mismatch" } },
@@ -275,12 +277,15 @@ TEST_F(Project, MovesNothingForABadDocument)
             { refused("../x.txt"), refused(".."), refused(""), refused("c.kvf"), refused("../../y.txt") },
             { "patchers/p.kivpat mismatch" } },
     };
+    auto* nothing_listed = "The project 'Song' lists no file that can be found, so its folder stays as it is.";
     tree.write("Song/a.wav", "x");
     tree.write("Song/p.kivpat", patcher_needing({ "../../y.txt" }));
     for (auto& c : cases) {
         auto* x = open(c.keys);
         EXPECT_EQ(posted(), c.lines);
         EXPECT_EQ(items(x), c.items);
+        EXPECT_TRUE(!c.items.empty() || !x->consolidate(Consolidation::LOCAL));
+        EXPECT_EQ(posted(), c.items.empty() ? Lines { nothing_listed } : Lines());
         EXPECT_EQ(tree.read("Song/a.wav"), "x");
         object_free(x);
     }

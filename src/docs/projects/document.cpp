@@ -108,8 +108,10 @@ bool t_project::read_name(t_dictionary* d)
         m_name = project_devicename(m_device_patcher);
         if (m_name == sym::empty)
             post("bad name");
-    } else if (dictionary_hasentry(d, sym::name) && composed_text_in(d, sym::name) != composed(m_name)) {
+    } else if (auto* name = composed_text_in(d, sym::name); dictionary_hasentry(d, sym::name) && name != composed(m_name)) {
         object_error(this, "wrong name");
+        post_warn("%s names its project '%s'. Give the file that name, or write its own into it.",
+            project_documentname(m_name).c_str(), name->name);
         return false;
     }
     if (m_name == sym::empty)

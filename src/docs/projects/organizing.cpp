@@ -1,5 +1,6 @@
 #include "docs/projects/organizing.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 #include <vector>
@@ -32,6 +33,17 @@ bool t_project::may_move_files(bool is_asked_for)
     t_pathid folder = has_path() ? project_folder() : t_pathid(0);
     if (folder == 0)
         return false;
+    if (auto name = full_name_in(folder, ""); !is_folder(name)) {      // renamed, perhaps
+        if (is_asked_for)
+            error("unable to locate %s", name.c_str());
+        return false;
+    }
+    // Nothing would be needed then. The document may have a misprint, or another name than it says.
+    auto is_missing = [this](auto* item) { return !locate(item); };
+    if (is_asked_for && std::ranges::all_of(m_items.all(), is_missing)) {
+        post_warn("The project '%s' lists no file that can be found, so its folder stays as it is.", m_name->name);
+        return false;
+    }
     const char* kind = shared_folder_kind(folder);
     if (kind && (!std::exchange(m_has_refused_tidying, true) || is_asked_for))
         post_warn(

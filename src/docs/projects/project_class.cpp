@@ -36,6 +36,8 @@ void reload(t_project* x)
 {
     auto name = project_documentname(x->name());
     t_pathid path = x->path();
+    if (!path_fileexists(name.c_str(), path))      // the open one would be lost
+        return error("unable to locate %s", full_name_in(path, name).c_str());
     bool had_window = x->window().is_open();
     WindowChange change;
     object_free(x);
@@ -177,7 +179,9 @@ void warn_if_nothing_opens(t_project* x)
         return;
     auto marked = x->items().all();
     std::erase_if(marked, [](auto* item) { return !item->is_toplevel || !(item->is_patcher_like() || item->is_missing); });
-    if (marked.empty())
+    if (x->items().in(project_patchercategory()).empty() && marked.empty())
+        post_warn("The project '%s' opens no patcher: it lists none.", x->name()->name);
+    else if (marked.empty())
         post_warn("The project '%s' opens no patcher: none of its patchers is marked \"toplevel\".", x->name()->name);
     else if (std::ranges::all_of(marked, &t_projectitem::is_missing))
         post_warn("The project '%s' opens no patcher: its patcher %s can't be found.", x->name()->name, marked[0]->name->name);
