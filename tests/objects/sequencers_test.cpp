@@ -191,16 +191,21 @@ TEST_F(Sequencers, ReadMidiFiles)
     EXPECT_EQ(Lines { "bad.mid: bad midi file" }, read(midi_file("", 0)));
     EXPECT_EQ(Lines { "bad.mid: sorry, I take single-track files only" }, read(midi_file("", 96, 1)));
 
-    static std::string chosen;
+    static std::string chosen, prompt;
     chosen = tree.name + "/picture.png";
     tree.write("picture.png", "\x89PNG\r\n\x1A\n\0\0\0\rIHDR"_bytes);
-    auto ask = std::exchange(file_hooks.ask_for_file, [](const FileQuestion&, std::string& choice) {
+    auto ask = std::exchange(file_hooks.ask_for_file, [](const FileQuestion& question, std::string& choice) {
         choice = chosen;
+        prompt = question.prompt;
         return true;
     });
     posted();
     seq.send("read");
     EXPECT_EQ(Lines { "picture.png: not a MIDI file" }, posted());
+    EXPECT_EQ(prompt, "");
+    seq.send("read nothere.mid");
+    EXPECT_EQ((Lines { "can't find file nothere.mid", "picture.png: not a MIDI file" }), posted());
+    EXPECT_EQ(prompt, "nothere.mid was not found. Choose another file, or cancel.");
     EXPECT_EQ("(0) 144 1 1", print(seq)[1]);
     file_hooks.ask_for_file = ask;
     Box other("seq");

@@ -73,6 +73,7 @@ private:
     void wait_since_last();
 
     void read_file(kiv::Atoms atoms);
+    void read_chosen(t_symbol* missing, kiv::Atoms);      // by the user
     void write_file(kiv::Atoms atoms);
     void dump_file(kiv::Atoms);
     bool read_found(const char* name, t_pathid path, uint32_t type);

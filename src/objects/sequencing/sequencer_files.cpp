@@ -39,8 +39,17 @@ void Sequencer::read_file(kiv::Atoms atoms)
         if (read_named(file))
             return;
         object_error(this, "can't find file %s", file->name);
-        return on_main_thread<&Sequencer::read_file>({});      // asks for another in its turn
+        defer_question(static_cast<t_object*>(this), kiv::gimme_method<&Sequencer::read_chosen>, file, 0, nullptr);
+        return;
     }
+    read_chosen(sym::empty, {});
+}
+
+// Whoever is asked for a file in the place of a missing one may know nothing of that.
+void Sequencer::read_chosen(t_symbol* missing, kiv::Atoms)
+{
+    if (missing != sym::empty)
+        saveas_promptset((missing->name + std::string(" was not found. Choose another file, or cancel.")).c_str());
     char name[name_size] = "";
     t_pathid path = 0;
     uint32_t type = 0;

@@ -51,8 +51,8 @@ juce::File folder_of(const FileQuestion& question)
 
 class FileDialog : public juce::FileChooserDialogBox {
 public:
-    FileDialog(const juce::String& title, juce::FileBrowserComponent& browser)
-        : FileChooserDialogBox(title, {}, browser, false, juce::Colour(0xffececec))
+    FileDialog(const juce::String& title, const juce::String& text, juce::FileBrowserComponent& browser)
+        : FileChooserDialogBox(title, text, browser, false, juce::Colour(0xffececec))
         , m_browser(browser)
     {
         for (auto* child : browser.getChildren())
@@ -137,18 +137,18 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
     if (!has_display())
         return false;
     auto mode = mode_of(question.kind);
-    auto title = question.prompt.empty() ? text_of(str_tr(mode.title)) : text_of(question.prompt.c_str());
+    bool saves = question.kind == FileQuestion::SAVE;
+    auto prompt = text_of(question.prompt.c_str()), title = saves && prompt.isNotEmpty() ? prompt : text_of(str_tr(mode.title));
     auto start = folder_of(question);
     if (!question.name.empty())
         start = start.getChildFile(text_of(question.name.c_str()));
-    bool saves = question.kind == FileQuestion::SAVE;
     WantedFiles filter(question.types);
     juce::FileBrowserComponent browser(mode.flags, start, &filter, nullptr);
     if (question.kind == FileQuestion::FOLDER)
         browser.setFilenameBoxLabel(text_of(str_tr("folder:")));
     juce::File chosen;
     do {
-        if (!FileDialog(title, browser).showWithinScreen())
+        if (!FileDialog(title, saves ? "" : prompt, browser).showWithinScreen())
             return false;
         chosen = browser.getSelectedFile(0);
     } while (saves && !can_be_saved(chosen));
