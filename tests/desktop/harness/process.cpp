@@ -20,6 +20,7 @@ namespace desktop {
 namespace fs = std::filesystem;
 
 Process::Process(const Words& command, const Words& environment, const std::string& output)
+    : m_name(fs::path(command[0]).filename())
 {
     Words words { "env" };
     words.insert(words.end(), environment.begin(), environment.end());
@@ -65,7 +66,7 @@ std::optional<int> Process::status()
 
 int Process::wait()
 {
-    wait_for("the end of a process", [&] { return status().has_value(); });
+    wait_for("the end of " + m_name, [&] { return status().has_value(); });
     return *m_status;
 }
 

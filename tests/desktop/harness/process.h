@@ -20,11 +20,13 @@ public:
     Process& operator=(const Process&) = delete;
 
     pid_t id() const { return m_id; }
+    const std::string& name() const { return m_name; }      // of its program's file
     void signal(int number);
     std::optional<int> status();      // nothing while it runs; 128 and the signal's number when a signal ended it
     int wait();
 
 private:
+    const std::string m_name;
     pid_t m_id;
     std::optional<int> m_status;
 };

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdint>
@@ -109,12 +110,51 @@ Samples FifoCard::wait_for_samples(size_t count) const
 
 // ---- the JACK server ----------------------------------------------------------------------------------------------------------------
 
+// JACK's library cancels a thread of its own when a client closes. If that thread is just hearing of another client, it holds a lock,
+// and the client hangs for ever. The server has let go of it by then, and its sockets are closed.
+static bool hangs_in_closing(pid_t client)
+{
+    bool has_been_client = false;
+    std::error_code error;
+    std::filesystem::directory_iterator file("/proc/" + std::to_string(client) + "/fd", error), end;
+    for (; !error && file != end; file.increment(error)) {
+        auto target = std::filesystem::read_symlink(*file, error).string();
+        if (target.starts_with("socket:"))
+            return false;
+        has_been_client |= target.starts_with("/dev/shm/jack_sem.");
+    }
+    return has_been_client;
+}
+
+static constexpr int hung = 128 + SIGKILL;
+
+// Its status, or `hung` when it has left the server and needs to be killed. Whoever can't leave the server is waited for in vain.
+static int end_of(Process& client)
+{
+    using Clock = std::chrono::steady_clock;
+    auto last_use = Clock::now();
+    wait_for("the end of " + client.name(), [&] {
+        if (!hangs_in_closing(client.id()))
+            last_use = Clock::now();
+        return client.status() || Clock::now() > last_use + std::chrono::seconds(2);
+    });
+    client.signal(SIGKILL);
+    return client.wait();
+}
+
+// Waits without a deadline of its own, or one test's fault would fail all the others.
+JackServer::Turn::Turn(const std::string& name)
+    : file(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600))
+{
+    while (flock(file, LOCK_EX) != 0 && errno == EINTR) { }
+}
+
+JackServer::Turn::~Turn() { close(file); }
+
 // JACK lists at most eight servers, and one that was killed stays listed until another takes its name. So all tests use the same name,
 // one after the other. In its synchronous mode the server waits for a late client, and nothing is lost.
 JackServer::JackServer()
-    : m_turn(open(("/tmp/" + m_name + '-' + std::to_string(getuid())).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600))
 {
-    wait_for("the JACK server of another test to end", [&] { return flock(m_turn, LOCK_EX | LOCK_NB) == 0; });
     m_server.emplace(
         Words { "jackd", "-r", "-S", "-t", "5000", "-n", m_name, "-d", "dummy", "-r", std::to_string(rate), "-p", "1024" },
         Words { "JACK_NO_AUDIO_RESERVATION=1" });
@@ -123,8 +163,10 @@ JackServer::JackServer()
 
 JackServer::~JackServer()
 {
-    stop();
-    close(m_turn);
+    try {
+        stop();
+    } catch (const testing::AssertionException&) {      // has been reported, and what still runs is killed
+    }
 }
 
 void JackServer::stop()
@@ -142,13 +184,21 @@ void JackServer::stop()
 
 int JackServer::run(const Words& command, const std::string& output) const
 {
-    return Process(command, { variable(), "JACK_NO_START_SERVER=1" }, output).wait();
+    Process tool(command, { variable(), "JACK_NO_START_SERVER=1" }, output);
+    return end_of(tool);
+}
+
+// What a tool was asked for is done before it leaves the server.
+void JackServer::expect_done(const Words& command) const
+{
+    int status = run(command);
+    EXPECT_TRUE(status == 0 || status == hung) << command[0] << " has ended with " << status;
 }
 
 void JackServer::start_mixer()
 {
     m_mixer.emplace(Words { "jack_thru", "mixer" }, Words { variable(), "JACK_NO_START_SERVER=1" });
-    wait_for("the mixer", [&] { return run({ "jack_connect", "system:capture_2", "mixer:input_1" }) == 0; });
+    wait_for("the mixer", [&] { return !links_of("mixer:output_2").empty(); });      // the last that it links by itself
 }
 
 void JackServer::stop_mixer()
@@ -156,14 +206,14 @@ void JackServer::stop_mixer()
     if (!m_mixer)
         return;
     m_mixer->signal(SIGTERM);
-    m_mixer->wait();
+    end_of(*m_mixer);
     m_mixer.reset();
 }
 
 std::string JackServer::links_of(const std::string& port) const
 {
     Folder folder;
-    run({ "jack_lsp", "-c", port }, folder.path("links"));
+    wait_for("the links of " + port, [&] { return run({ "jack_lsp", "-c", port }, folder.path("links")) == 0; });
     std::istringstream lines(folder.read("links"));
     std::string links;
     for (std::string line; std::getline(lines, line);)
@@ -176,7 +226,7 @@ bool JackServer::is_linked_to_mixer() const { return links_of("mixer:input").fin
 
 void JackServer::change_link(bool is_made, const std::string& from, const std::string& to) const
 {
-    EXPECT_EQ(run({ is_made ? "jack_connect" : "jack_disconnect", from, to }), 0);
+    expect_done({ is_made ? "jack_connect" : "jack_disconnect", from, to });
 }
 
 void JackServer::unlink_mixer() const
@@ -188,9 +238,8 @@ void JackServer::unlink_mixer() const
 Samples JackServer::record(int seconds) const
 {
     Folder folder;
-    Words command { "jack_rec", "-f", folder.path("a.wav"), "-d", std::to_string(seconds), "-b", "32", "-B",
-        std::to_string(seconds * rate * 2), "KivRT:out_1", "KivRT:out_2" };
-    EXPECT_EQ(run(command), 0);
+    expect_done({ "jack_rec", "-f", folder.path("a.wav"), "-d", std::to_string(seconds), "-b", "32", "-B",
+        std::to_string(seconds * rate * 2), "KivRT:out_1", "KivRT:out_2" });
     auto bytes = folder.read("a.wav");
     Samples samples;
     for (int32_t value : values_in<int32_t>(std::string_view(bytes).substr(std::min(bytes.find("data") + 8, bytes.size()))))

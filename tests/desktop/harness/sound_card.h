@@ -2,6 +2,8 @@
 // the program, so declare them before it. Samples are interleaved stereo at 44100 Hz.
 #pragma once
 
+#include <unistd.h>
+
 #include <atomic>
 #include <csignal>
 #include <mutex>
@@ -62,9 +64,15 @@ public:
 private:
     std::string variable() const { return "JACK_DEFAULT_SERVER=" + m_name; }
     int run(const Words& command, const std::string& output = "/dev/null") const;
+    void expect_done(const Words& command) const;
 
+    struct Turn {      // one test has it at a time
+        explicit Turn(const std::string& file);
+        ~Turn();
+        const int file;
+    };
     const std::string m_name = "kiv-jack";
-    int m_turn;
+    const Turn m_turn { "/tmp/" + m_name + '-' + std::to_string(getuid()) };
     std::optional<Process> m_server, m_mixer;
 };
 
