@@ -320,6 +320,30 @@ TEST_F(Files, OfTheUserAreNotDeletedByMistake)
     EXPECT_TRUE(path_fileexists("searched/in/keep", root));
 }
 
+TEST_F(Files, AreFoundWhereALinkLeadsNow)
+{
+    namespace fs = std::filesystem;
+    for (auto* name : { "one/inner/1.txt", "two/inner/2.txt" })
+        tree.write(name, "");
+    fs::path link = tree.name + "/version";
+    fs::create_directory_symlink("one", link);
+    FileIndex search;
+    ASSERT_TRUE(search.add(tree.path("version"), true));
+    auto finds = [&](const std::string& name) {
+        FoundFile found;
+        return search.find(name, {}, found);
+    };
+    EXPECT_TRUE(finds("1.txt"));
+    fs::remove(link);
+    fs::create_directory_symlink("two", link);
+    EXPECT_TRUE(finds("2.txt") && !finds("1.txt"));
+    fs::remove(link);
+    tree.write("version/inner/3.txt", "");
+    EXPECT_TRUE(finds("3.txt") && !finds("2.txt"));
+    fs::remove(link / "inner/3.txt");
+    EXPECT_FALSE(finds("3.txt"));
+}
+
 TEST_F(Files, KeepDictionaries)
 {
     auto* d = dictionary_new();

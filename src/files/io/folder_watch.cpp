@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <string_view>
 #include <thread>
 #include <unordered_map>
 #include <utility>
@@ -54,6 +55,10 @@ private:
     void change(WatchedFolder& folder, bool names);
     void report(const inotify_event& event);
     void lose(int number, bool with_inner);
+    void lose_one(WatchedFolder* folder);
+    void lose_inner(const std::vector<std::string>& names);
+    void lose_link(int number, std::string_view name);
+    void release(std::unordered_multimap<int, WatchedFolder*>& folders, int& number, WatchedFolder* folder);
     void compare_dates();
     int64_t next_notice() const;
     void serve();
@@ -64,6 +69,7 @@ private:
     std::atomic<bool> m_is_over = false;
     std::thread m_thread;
     std::unordered_multimap<int, WatchedFolder*> m_by_number;      // several for the same folder
+    std::unordered_multimap<int, WatchedFolder*> m_links;          // by their link_number
     std::vector<WatchedFolder*> m_unwatched;
     std::vector<WatchedFolder*> m_with_notices;
 };
@@ -77,9 +83,26 @@ Reports& reports()
 bool Reports::watch(WatchedFolder& folder)
 {
     folder.number = m_queue < 0 ? -1 : inotify_add_watch(m_queue, folder.name.c_str(), watched_changes);
-    if (folder.number >= 0)
-        m_by_number.emplace(folder.number, &folder);
-    return folder.number >= 0;
+    if (folder.number < 0)
+        return false;
+    m_by_number.emplace(folder.number, &folder);
+    if (struct stat status; lstat(folder.name.c_str(), &status) == 0 && S_ISLNK(status.st_mode)) {
+        folder.link_number =
+            inotify_add_watch(m_queue, folder.name.substr(0, folder.name.rfind('/') + 1).c_str(), watched_changes);
+        m_links.emplace(folder.link_number, &folder);
+    }
+    return true;
+}
+
+void Reports::release(std::unordered_multimap<int, WatchedFolder*>& folders, int& number, WatchedFolder* folder)
+{
+    if (number < 0)
+        return;
+    auto [first, last] = folders.equal_range(number);
+    folders.erase(std::find_if(first, last, [=](auto& entry) { return entry.second == folder; }));
+    if (!m_by_number.contains(number) && !m_links.contains(number))
+        inotify_rm_watch(m_queue, number);
+    number = -1;
 }
 
 void Reports::begin(WatchedFolder* folder)
@@ -102,12 +125,8 @@ void Reports::end(WatchedFolder* folder)
 {
     std::erase(m_unwatched, folder);
     std::erase(m_with_notices, folder);
-    if (folder->number < 0)
-        return;
-    auto [first, last] = m_by_number.equal_range(folder->number);
-    m_by_number.erase(std::find_if(first, last, [=](auto& entry) { return entry.second == folder; }));
-    if (!m_by_number.contains(folder->number))
-        inotify_rm_watch(m_queue, folder->number);
+    release(m_links, folder->link_number, folder);
+    release(m_by_number, folder->number, folder);
 }
 
 void Reports::change(WatchedFolder& folder, bool names)
@@ -133,36 +152,65 @@ void Reports::report(const inotify_event& event)
     auto [first, last] = m_by_number.equal_range(event.wd);
     for (auto at = first; at != last; ++at)
         change(*at->second, event.mask & name_changes);
+    if (event.len != 0 && event.mask & name_changes)
+        lose_link(event.wd, event.name);
     if (event.mask & (IN_IGNORED | IN_MOVE_SELF))
         lose(event.wd, event.mask & IN_MOVE_SELF);
+}
+
+void Reports::lose_one(WatchedFolder* folder)
+{
+    release(m_links, folder->link_number, folder);
+    folder->number = -1;
+    folder->date = -1;
+    m_unwatched.push_back(folder);
+}
+
+void Reports::lose_inner(const std::vector<std::string>& names)
+{
+    std::erase_if(m_by_number, [&](auto& entry) {
+        bool is_inside =
+            std::any_of(names.begin(), names.end(), [&](auto& name) { return entry.second->name.starts_with(name + '/'); });
+        if (is_inside)
+            lose_one(entry.second);
+        return is_inside;
+    });
 }
 
 // Drops the watch of a folder that has left its place; another may come there. inotify reports nothing for the folders inside
 // one that was moved.
 void Reports::lose(int number, bool with_inner)
 {
-    auto lose_one = [this](WatchedFolder* folder) {
-        folder->number = -1;
-        folder->date = -1;
-        m_unwatched.push_back(folder);
-    };
     std::vector<std::string> names;
     auto [first, last] = m_by_number.equal_range(number);
-    for (auto at = first; at != last; ++at) {
-        names.push_back(at->second->name + '/');
-        lose_one(at->second);
-    }
+    std::vector<std::pair<int, WatchedFolder*>> lost(first, last);
     m_by_number.erase(first, last);
+    for (auto& [_, folder] : lost) {
+        names.push_back(folder->name);
+        lose_one(folder);
+    }
     if (!with_inner)
         return;
     inotify_rm_watch(m_queue, number);
-    std::erase_if(m_by_number, [&](auto& entry) {
-        bool is_inside =
-            std::any_of(names.begin(), names.end(), [&](auto& name) { return entry.second->name.starts_with(name); });
-        if (is_inside)
-            lose_one(entry.second);
-        return is_inside;
-    });
+    lose_inner(names);
+}
+
+// The same for a link: it may lead to another folder now, or be one.
+void Reports::lose_link(int number, std::string_view name)
+{
+    std::vector<WatchedFolder*> lost;
+    auto [first, last] = m_links.equal_range(number);
+    for (auto at = first; at != last; ++at)
+        if (std::string_view(at->second->name).ends_with('/' + std::string(name)))
+            lost.push_back(at->second);
+    std::vector<std::string> names;
+    for (auto* folder : lost) {
+        release(m_by_number, folder->number, folder);
+        lose_one(folder);
+        names.push_back(folder->name);
+    }
+    if (!lost.empty())
+        lose_inner(names);
 }
 
 void Reports::take()
