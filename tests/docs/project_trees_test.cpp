@@ -158,7 +158,7 @@ protected:
             take_snapshot(x, folder);
         settle();
         for (auto& line : posted())
-            EXPECT_EQ(line.find("would stand for other files"), line.npos) << "the plan was refused";
+            EXPECT_EQ(line.find("stays as it is"), line.npos) << "the plan was refused";
     }
 
     void take_snapshot(t_project* x, const std::string& folder)

@@ -26,7 +26,7 @@ Found globally(std::string_view name, Types types, uint32_t renewals)
 class Search {
 public:
     Search(const ProjectFiles& files, Types types, Place asker = {})
-        : m_files(files)
+        : m_files(PlannedProject::of(files))
         , m_types(types)
         , m_asker(asker)
     {
@@ -52,9 +52,9 @@ private:
 
 Found Search::in_folder(t_pathid folder, std::string_view name)
 {
-    if (m_files.is_planned && is_in_folder(full_name_in(m_asker.project, ""), full_name_in(folder, ""))) {
+    if (auto* planned = PlannedView::of(folder)) {
         LocatedFile file { {}, true };
-        return m_files.search_cache.find_beside(folder, name, m_types, file) ? Found(std::move(file)) : std::nullopt;
+        return planned->find_beside(folder, name, m_types, file, m_renewals) ? Found(std::move(file)) : std::nullopt;
     }
     auto own = folder == 0 ? std::string() : m_files.search_cache.name_in_folder(folder, name);
     t_fileinfo info;
@@ -71,9 +71,7 @@ Found Search::beside_asker(std::string_view name, const FoundFile& first)
     bool is_sorted =
         is_category_folder_of(category, first.name) && folder == full_name_in(m_asker.project, "") + '/' + std::string(category);
     LocatedFile file { {}, true };
-    bool is_beside = !is_sorted
-        && (m_files.is_planned ? m_files.search_cache.find_beside(m_asker.folder, name, m_types, file)
-                               : find_beside(m_asker.folder, name, m_types, file, m_renewals));
+    bool is_beside = !is_sorted && find_beside(m_asker.folder, name, m_types, file, m_renewals);
     return is_beside ? Found(std::move(file)) : std::nullopt;
 }
 
@@ -167,6 +165,25 @@ std::string_view file_part(std::string_view name)
     return start > 1 ? name.substr(start) : std::string_view();
 }
 
+}
+
+constinit thread_local const PlannedProject* PlannedProject::s_current = nullptr;
+
+PlannedProject::PlannedProject(const ProjectFiles& present, const ItemList& items, SearchCache& search_cache)
+    : m_present(present.search_cache)
+    , m_items(items)
+    , m_search_cache(search_cache)
+    , m_view(search_cache.index())
+    , m_outer(std::exchange(s_current, this))
+{
+}
+
+PlannedProject::~PlannedProject() { s_current = m_outer; }
+
+ProjectFiles PlannedProject::of(const ProjectFiles& present)
+{
+    bool is_planned = s_current && &s_current->m_present == &present.search_cache;
+    return is_planned ? ProjectFiles { s_current->m_items, s_current->m_search_cache, present.device, present.project } : present;
 }
 
 std::optional<LocatedFile> project_locatefile_extended(

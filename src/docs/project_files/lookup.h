@@ -9,6 +9,7 @@
 #include "docs/project_files/search_cache.h"
 #include "docs/project_items/item_list.h"
 #include "files/hooks.h"
+#include "files/search/planned_view.h"
 
 struct LocatedFile : FoundFile {
     bool is_local = false;      // found in the project's own scope, not through the search path
@@ -23,7 +24,26 @@ struct ProjectFiles {
     const ItemList& items;
     SearchCache& search_cache;
     t_jpatcher* device = nullptr;      // of a device project
-    bool is_planned = false;           // the search cache knows what will be on the disk
+    t_object* project = nullptr;       // itself, when it is open
+};
+
+// As long as this lives, the look-ups of its thread see the project as it will be when a plan for its folder has been carried out.
+class PlannedProject {
+public:
+    PlannedProject(const ProjectFiles& present, const ItemList& items, SearchCache& search_cache);
+    ~PlannedProject();
+    PlannedProject(const PlannedProject&) = delete;
+    PlannedProject& operator=(const PlannedProject&) = delete;
+
+    static ProjectFiles of(const ProjectFiles& present);      // the same when there is no plan for them
+
+private:
+    const SearchCache& m_present;
+    const ItemList& m_items;
+    SearchCache& m_search_cache;
+    PlannedView m_view;
+    const PlannedProject* m_outer;
+    static constinit thread_local const PlannedProject* s_current;
 };
 
 enum { PROJECT_LOOKUP_ITEM_FIRST = 1 };      // an item answers whatever its scope and type

@@ -1,7 +1,13 @@
-// Whether the patchers of a project still get the same files for their names when its folder has changed. Each is asked from where it
-// lies and will lie, by the very look-ups that it uses itself; the planned folder is only listed.
+// Whether the patchers of a project still get the same files for their names when its folder has changed.
+//
+// Every patcher is followed from the project's items on, as it would stand in the patchers that need it, and each word in its text may
+// be a name. Whoever it is, he asks by the very look-up that the program uses (files/search/asking.h), once for the folder as it lies
+// there, and once for what a plan makes of it. Nothing is touched.
 #pragma once
 
+#include <map>
+#include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -9,41 +15,81 @@
 
 #include "docs/project_files/lookup.h"
 
-// Folders in which patchers lie, and will lie.
-struct PatcherPlace {
-    t_pathid before, after;
-    auto operator<=>(const PatcherPlace&) const = default;
-};
-
-struct AskedName {
+// Somebody would get another file than this one, or none.
+struct LostName {
     std::string name;
-    uint32_t type = 0;      // 0: the name has its suffix
-    auto operator<=>(const AskedName&) const = default;
+    std::string file;                        // a full name
+    bool is_touched = false;                 // a file or an item that it may mean would change
+    std::vector<std::string> movers {};      // the patchers that would lie elsewhere, of the one that asks and those around it
 };
-
-bool may_mean(const AskedName& asked, const std::string& file);      // by its own name
-
-// From where a patcher in this folder asks. One of an inner project has that one's files, and then what the project itself finds.
-t_pathid asking_place(const std::string& project_folder, const std::string& folder);
 
 class NameCheck {
 public:
-    // The items are those of the planned folder.
-    NameCheck(const ProjectFiles& present, const ItemList& items, t_pathid project_folder, const std::vector<FileMove>& moves);
+    NameCheck(const ProjectFiles& files, t_pathid project_folder);
 
-    // A file that somebody would no longer get for the name; empty: all do. Documents ask, and patchers that stand in one of them,
-    // which have the files beside themselves first. The place 0 stands for the project itself.
-    std::string lost_file(
-        const AskedName& asked, const std::vector<PatcherPlace>& documents, const std::vector<PatcherPlace>& parts);
+    void add_document(const std::string& patcher) { m_documents.insert(patcher); }      // that no item opens
+
+    // What is found now, wherever it lies.
+    std::unordered_set<std::string> used_files();
+
+    std::vector<LostName> lost_names(const std::vector<FileMove>& moves, const ItemList& items);
+
+    struct Surroundings {      // the folders of a patcher and of those around it, from the inside out, and the document's
+        std::vector<t_pathid> folders;
+        t_pathid document;
+        auto operator<=>(const Surroundings&) const = default;
+    };
 
 private:
-    std::string file_for(const AskedName& asked, t_pathid document, t_pathid part, bool is_planned);
-    std::string present_name(const FoundFile& file, bool is_planned) const;
+    struct Word {
+        std::string text, key, base;      // the last two of the name behind its folders
+    };
+    struct Question {
+        std::string name;
+        std::vector<uint32_t> types;
+        auto operator<=>(const Question&) const = default;
+    };
+    struct Stand {      // a patcher where it stands
+        std::string patcher;
+        Surroundings now, then;
+        auto operator<=>(const Stand&) const = default;
+    };
+    struct Names {
+        std::unordered_set<std::string> keys;
+        std::unordered_map<std::string, std::set<const FileFormat*>> formats_by_base;
+        void add(std::string_view file);
+    };
+    class Walk;
 
-    ProjectFiles m_present;
-    SearchCache m_planned_cache;
-    ProjectFiles m_planned;
-    t_pathid m_project_folder;
-    std::unordered_map<std::string, std::string> m_sources;      // of what will lie elsewhere
-    std::unordered_set<std::string> m_touched;                   // keys of the names that move, with and without their suffixes
+    const std::vector<Word>& words_in(const std::string& patcher);
+    std::set<Question> questions_of(const Stand& stand);
+    bool means_foreign_patcher(const std::string& word);
+    const Names& names_beside(t_pathid folder);
+    const Asker& asker_at(const Surroundings& place);
+    bool is_same_file(const std::string& before, const std::string& after);
+
+    const ProjectFiles m_files;
+    const t_pathid m_folder;
+    const std::string m_root;
+    std::set<std::string> m_documents;
+    Names m_names;      // of all that the project finds
+    std::unordered_map<std::string, std::vector<Word>> m_words;
+    std::unordered_map<std::string, bool> m_foreign_patchers;
+    std::unordered_map<t_pathid, Names> m_beside;
+    std::map<Surroundings, Asker> m_askers;
+    std::map<std::pair<std::string, std::string>, bool> m_equal;
+};
+
+// What stays where it is, since somebody would lose it otherwise. In the end that may be all.
+class HeldFiles {
+public:
+    void add(const std::vector<LostName>& lost);      // more at each call
+    bool add_name(std::string_view name);             // and all that this may mean; false when that is held already
+    bool hold(const std::string& file) const;         // by its full name
+    bool hold_all() const { return m_holds_all; }
+
+private:
+    std::unordered_set<std::string> m_bases;      // keys of names without their suffixes
+    std::unordered_set<std::string> m_files;
+    bool m_holds_all = false;
 };

@@ -86,10 +86,9 @@ std::unordered_set<std::string> words_in_patcher(const std::string& full_name)
 {
     std::unordered_set<std::string> words;
     auto add = [&](std::string_view word) {
-        word.remove_prefix(word.rfind('/') + 1);
         for (auto name : { word, word.substr(0, word.find_first_of("?#")) })      // "page.html#top"
-            if (!name.empty() && name.size() <= longest_own_name)
-                words.insert(name_key(name));
+            if (!name.empty() && last_component(name).size() <= longest_own_name && name.size() < name_size)
+                words.emplace(name);
     };
     auto add_all = [&](std::string_view text) {
         add(text);
@@ -97,6 +96,8 @@ std::unordered_set<std::string> words_in_patcher(const std::string& full_name)
             add(plain_text(atom));
     };
     auto text = text_of(full_name, INT32_MAX);
+    if (text.empty())
+        return words;
     auto* reader = jsonreader_new();
     t_atom value {};
     bool is_json = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value) == 0 && value.type == ATOM_OBJECT;

@@ -11,5 +11,5 @@ bool is_web_page(const std::string& name);
 // With `root`, also what lies elsewhere in that folder. Full names; empty for a page that names nothing.
 std::vector<std::string> files_of_page(const std::string& page, const std::string& root = {});
 
-// The keys of all words in a patcher's texts, without folders before them. Any may name a file that it needs.
+// All words in a patcher's texts. Any may name a file that it needs.
 std::unordered_set<std::string> words_in_patcher(const std::string& full_name);

@@ -43,12 +43,6 @@ std::shared_ptr<FileIndex> SearchCache::index() const
     return m_index;
 }
 
-bool SearchCache::find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
-{
-    auto index = this->index();
-    return index && index->find(name, types, found, renewals, [=](auto& searched) { return searched.id == folder; });
-}
-
 bool SearchCache::find(std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
     auto index = this->index();

@@ -24,19 +24,15 @@ public:
     // As FileIndex::find, in the folders of the enabled entries.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
 
-    // The same in one folder; nothing when that isn't among them.
-    bool find_beside(
-        t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports());
-
     std::vector<FoundFile> files();      // all, in the order in which they are looked for
 
     // The own name of the file in any one folder that has this name, whatever its case; empty without one. Asking for many
     // missing files reads the folder once.
     std::string name_in_folder(t_pathid folder, std::string_view name);
 
-private:
     std::shared_ptr<FileIndex> index() const;
 
+private:
     mutable std::mutex m_lock;      // for the two members, not for the indices
     std::shared_ptr<FileIndex> m_index;
     std::unordered_map<t_pathid, std::shared_ptr<FileIndex>> m_single_folders;

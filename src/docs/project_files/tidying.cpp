@@ -6,8 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <iterator>
-#include <map>
-#include <set>
+#include <optional>
 
 #include "core/base/post.h"
 #include "docs/project_files/folder_rules.h"
@@ -23,47 +22,6 @@ std::string target_of(const ListedFile& file, const std::string& project_folder)
     return project_folder + '/' + category_folder_name(project_folder, *file.category) + '/' + file.name;
 }
 
-// The names for which there are several files, with and without their suffixes, and those of items that have theirs elsewhere.
-std::vector<AskedName> ambiguous_names(const FolderListing& listing, const ItemList& items)
-{
-    std::map<AskedName, int> counts;
-    std::map<std::string, std::vector<std::string>> spellings;
-    for (auto& file : listing) {
-        auto key = name_key(file.name);
-        spellings[key].push_back(file.name);
-        for (auto* format : formats_of_suffix(suffix_of(key)))
-            ++counts[{ key.substr(0, key.size() - suffix_of(key).size()), format->type }];
-    }
-    std::vector<AskedName> names;
-    for (auto* item : items.all())
-        if (!item->is_local || item->path != 0)
-            names.push_back({ item->name->name });
-    for (auto& [key, spelled] : spellings)
-        if (spelled.size() > 1)
-            for (auto& name : std::set(spelled.begin(), spelled.end()))
-                names.push_back({ name });
-    for (auto& [name, count] : counts)
-        if (count > 1)
-            names.push_back(name);
-    return names;
-}
-
-}
-
-bool hold_back(FolderListing& listing, const AskedName& name)
-{
-    auto is_meant = [&](const ListedFile& file) { return may_mean(name, file.name); };
-    auto is_patcher = [](const ListedFile& file) { return file.category == &project_patchercategory(); };
-    auto hold = [&](auto is_held) {
-        bool has_changed = false;
-        for (auto& file : listing)
-            if (file.category && is_held(file)) {
-                file.category = nullptr;
-                has_changed = true;
-            }
-        return has_changed;
-    };
-    return hold(is_meant) || hold(is_patcher);
 }
 
 FolderListing list_project_folder(SearchCache& cache, const std::string& project_folder)
@@ -95,39 +53,32 @@ Tidying::Tidying(const ProjectFiles& files, t_pathid project_folder, Organizing 
         keep_page(file);
     for (auto& file : m_listing)
         file.category = category_for(file);
-    m_names = ambiguous_names(m_listing, m_files.items);
     make_plan(project_folder);
 }
 
+// What somebody would lose stays where it is, and the plan is made anew without it.
 void Tidying::make_plan(t_pathid project_folder)
 {
-    for (const AskedName* changed = nullptr;;) {
+    std::optional<NameCheck> names;
+    HeldFiles held;
+    for (;;) {
         m_plan = plan_folder(m_listing, m_root + '/' + category_folder_name(m_root, project_patchercategory()));
-        changed = m_plan.moves.empty() ? nullptr : changed_name(project_folder);
-        if (!changed)
+        if (m_plan.moves.empty())
             return;
-        if (hold_back(m_listing, *changed))
-            continue;
-        error("project: %s stays as it is, since names in it would stand for other files", m_root.c_str());
-        m_plan = {};
-        return;
-    }
-}
-
-// Asks for every name that several files have, from each folder with patchers. Null when all get the same as before.
-const AskedName* Tidying::changed_name(t_pathid project_folder) const
-{
-    std::set<PatcherPlace> places;
-    std::unordered_set<const ListedFile*> moving(m_plan.moves.begin(), m_plan.moves.end());
-    for (auto& file : m_listing)
-        if (project_categoryforname(file.name) == &project_patchercategory()) {
-            auto target = moving.contains(&file) ? target_of(file, m_root) : file.full_name();
-            places.insert({ asking_place(m_root, file.folder), asking_place(m_root, target.substr(0, target.rfind('/'))) });
+        if (!names) {
+            names.emplace(m_files, project_folder);
+            for (auto& file : m_listing)
+                if (project_categoryforname(file.name) == &project_patchercategory() && m_changeable.hold(file.folder))
+                    names->add_document(file.full_name());
         }
-    NameCheck check(m_files, m_files.items, project_folder, moves_of(m_plan, m_root));
-    const std::vector<PatcherPlace> patchers(places.begin(), places.end());
-    auto changed = std::ranges::find_if(m_names, [&](auto& name) { return !check.lost_file(name, patchers, patchers).empty(); });
-    return changed == m_names.end() ? nullptr : &*changed;
+        auto lost = names->lost_names(moves_of(m_plan, m_root), m_files.items);
+        if (lost.empty())
+            return;
+        held.add(lost);
+        for (auto& file : m_listing)
+            if (held.hold(file.full_name()))
+                file.category = nullptr;
+    }
 }
 
 std::string Tidying::new_name(const ListedFile& file) const { return target_of(file, m_root); }

@@ -16,9 +16,6 @@ FolderListing list_project_folder(SearchCache& cache, const std::string& project
 // Where these files lie once a plan is carried out.
 std::vector<FileMove> moves_of(const FolderPlan& plan, const std::string& project_folder);
 
-// Lets the files stay that the name may mean, or else all patchers. False when they do already.
-bool hold_back(FolderListing& listing, const AskedName& name);
-
 class Tidying {
 public:
     // Looks and plans, and changes nothing yet.
@@ -32,7 +29,6 @@ private:
     void keep_page(const ListedFile& file);
     const t_projectcategory* category_for(const ListedFile& file);
     void make_plan(t_pathid project_folder);
-    const AskedName* changed_name(t_pathid project_folder) const;
     bool move(const ListedFile& file);
 
     const ProjectFiles m_files;
@@ -43,5 +39,4 @@ private:
     std::unordered_set<std::string> m_staying;      // full names
     FolderListing m_listing;
     FolderPlan m_plan;
-    std::vector<AskedName> m_names;      // for which there are several files
 };

@@ -1,14 +1,11 @@
-// Which project a folder belongs to, and which of its files a name means there. A project answers whether it is open or not, since
-// its files may have been sorted into other folders. For any thread.
+// Which file of a project a name means in its folder. It answers whether it is open or not, since its files may have been sorted into
+// other folders. For any thread.
 #pragma once
 
 #include <optional>
 
 #include "docs/project_files/lookup.h"
 #include "docs/projects/project.h"
-
-// The folder of the innermost project around this one; 0 without any. `renewals` is what take_folder_reports answered.
-t_pathid project_folderaround(t_pathid folder, uint32_t renewals);
 
 std::optional<LocatedFile> project_answer(const Place& asker, std::string_view name, Types types);
 

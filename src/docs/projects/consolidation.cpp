@@ -11,6 +11,7 @@
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
+#include "files/paths/path_table.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_change.h"
@@ -77,14 +78,10 @@ bool t_project::carry_out(Consolidation aim)
     std::vector<PlannedItem> items;
     for (auto* item : m_items.all())
         if (auto file = locate(item))
-            items.push_back({ item, *file, item->is_local, item->path });
-    Consolidator consolidator(files(), project_folder(), std::move(items));
-    if (aim == Consolidation::LOCAL)
-        consolidator.plan_local();
-    else
-        consolidator.plan_global(m_search_entries);
-    bool is_done = consolidator.carry_out();
-    tell_of_namesakes(consolidator.namesakes());
+            items.push_back({ item, *file });
+    ConsolidationPlan plan(files(), project_folder(), m_search_entries, std::move(items), aim);
+    bool is_done = Consolidator(plan, full_name_in(project_folder(), "")).carry_out();
+    tell_of_namesakes(plan.namesakes());
     locate_all();
     return is_done;
 }

@@ -5,10 +5,11 @@
 
 #include "core/messages/stack_guard.h"
 #include "core/object/object_range.h"
-#include "docs/projects/answering.h"
+#include "docs/project_files/project_around.h"
 #include "docs/projects/project.h"
 #include "files/formats/collective.h"
 #include "files/paths/path_table.h"
+#include "files/search/asking.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 
@@ -60,19 +61,10 @@ Asker asker_of(t_object* x, uint32_t renewals)
     auto folder_of_document = document ? t_pathid(document->vol) : t_pathid(0);
     if (is_collective(folder_of_document))
         folder_of_document = collective_folder(folder_of_document);
-    Asker asker { .document = folder_of_document, .project = project_of(document) };
-    t_pathid project = project_folderaround(asker.document, renewals);
-    auto is_own = [&, outermost = project != 0 ? project : asker.document](t_pathid folder) {
-        return folder == asker.document || is_collective(folder)
-            || (outermost != 0 && is_in_folder(full_name_in(outermost, ""), full_name_in(folder, "")));
-    };
-    for (auto folder : folders_around(x)) {
-        Place place { folder, project_folderaround(folder, renewals) };
-        if (place.project == project && folder != asker.document)
-            place.project = 0;      // it answers in the place of the document's folder
-        asker.places.insert(is_own(folder) ? asker.places.begin() + ptrdiff_t(asker.own++) : asker.places.end(), place);
-    }
-    return asker;
+    std::vector<Place> around;
+    for (auto folder : folders_around(x))
+        around.push_back({ folder, project_folderaround(folder, renewals) });
+    return asker_in(around, { folder_of_document, project_folderaround(folder_of_document, renewals) }, project_of(document));
 }
 
 t_project* project_getcontextproject()

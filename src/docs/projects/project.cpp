@@ -109,8 +109,11 @@ void t_project::read()
 t_project* project_new(t_symbol* name, t_pathid path, ProjectUse use)
 {
     auto* x = make_empty_project(name, path, use);
-    if (x)
-        x->read();
+    if (!x)
+        return nullptr;
+    x->read();
+    if (use == ProjectUse::COPY)
+        project_beginanswers(x);
     return x;
 }
 

@@ -18,7 +18,7 @@
 
 ProjectFiles t_project::files()
 {
-    return { m_items, m_search_cache, is_device() ? static_cast<t_jpatcher*>(m_device_patcher) : nullptr };
+    return { m_items, m_search_cache, is_device() ? static_cast<t_jpatcher*>(m_device_patcher) : nullptr, this };
 }
 
 void t_project::rebuild_search() { m_search_cache.rebuild(m_search_entries.all()); }

@@ -11,6 +11,7 @@
 #include "files/formats/collective.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "files/search/planned_view.h"
 
 Asker asker_now(uint32_t renewals)
 {
@@ -18,6 +19,21 @@ Asker asker_now(uint32_t renewals)
     auto asker = x ? file_hooks.asker_of(x, renewals) : Asker {};
     if (asker.document == 0)
         asker.document = path_getdefault();
+    return asker;
+}
+
+Asker asker_in(const std::vector<Place>& around, const Place& document, t_object* project)
+{
+    Asker asker { .document = document.folder, .project = project };
+    auto is_own = [&, outermost = document.project != 0 ? document.project : document.folder](t_pathid folder) {
+        return folder == document.folder || is_collective(folder)
+            || (outermost != 0 && is_in_folder(full_name_in(outermost, ""), full_name_in(folder, "")));
+    };
+    for (auto place : around) {
+        if (place.project == document.project && place.folder != document.folder)
+            place.project = 0;      // it answers in the place of the document's folder
+        asker.places.insert(is_own(place.folder) ? asker.places.begin() + ptrdiff_t(asker.own++) : asker.places.end(), place);
+    }
     return asker;
 }
 
@@ -69,8 +85,11 @@ static std::shared_ptr<FileIndex> index_of(t_pathid folder)
 
 bool find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    return is_collective(folder) ? collective_find(folder, name, types, found)
-                                 : index_of(folder)->find(name, types, found, renewals);
+    if (is_collective(folder))
+        return collective_find(folder, name, types, found);
+    auto* planned = PlannedView::of(folder);
+    return planned ? planned->find_beside(folder, name, types, found, renewals)
+                   : index_of(folder)->find(name, types, found, renewals);
 }
 
 std::vector<std::string> base_names_beside(const Asker& asker, Types types)

@@ -16,6 +16,11 @@
 
 Asker asker_now(uint32_t renewals = take_folder_reports());      // for whatever this thread works (core/messages/working_for.h)
 
+// For a patcher: the places of that and of those around it, from the inside out, each once; its document's; and who has opened that.
+Asker asker_in(const std::vector<Place>& around, const Place& document, t_object* project);
+
+bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals);
+
 t_pathid folder_for(std::string_view name);      // where a name without a path is written
 
 bool find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals);

@@ -349,7 +349,7 @@ const FileIndex::File* FileIndex::find_complete(
             continue;
         uint32_t own = type_of_suffix(suffix_of(file->key), types);
         if (own == 0 && formats_of_suffix(suffix_of(file->key)).empty())
-            own = type_of_file(full_name_in(file->folder->entry->id, file->name), types);
+            own = type_of_file(present_name(*file), types);
         if (own == 0 && !types.empty())
             continue;
         best = file;
@@ -400,6 +400,17 @@ bool FileIndex::find(std::string_view name, Types types, FoundFile& found, uint3
     return true;
 }
 
+bool FileIndex::find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
+{
+    return find(name, types, found, renewals, [=](auto& searched) { return searched.id == folder; });
+}
+
+bool FileIndex::holds(t_pathid folder)
+{
+    std::lock_guard guard(m_lock);
+    return m_by_id.contains(folder);
+}
+
 std::vector<t_pathid> FileIndex::find_folders(std::string_view name)
 {
     std::lock_guard guard(m_lock);
@@ -444,6 +455,13 @@ FileIndex::Folder& FileIndex::add_planned(const std::string& name)
     return *(m_by_id[id] = m_folders.insert(place, std::move(folder))->get());
 }
 
+std::string FileIndex::present_name(const File& file) const
+{
+    auto name = full_name_in(file.folder->entry->id, file.name);
+    auto source = m_sources.find(name);
+    return source == m_sources.end() ? name : source->second;
+}
+
 std::shared_ptr<FileIndex> FileIndex::planned(const std::vector<FileMove>& moves)
 {
     std::lock_guard guard(m_lock);
@@ -459,16 +477,27 @@ std::shared_ptr<FileIndex> FileIndex::planned(const std::vector<FileMove>& moves
     }
     std::unordered_set<std::string_view> gone;
     for (auto& move : moves) {
-        gone.insert(move.from);
+        if (!move.is_copy)
+            gone.insert(move.from);
         if (size_t slash = move.to.rfind('/'); slash != move.to.npos) {
             auto& folder = plan->add_planned(move.to.substr(0, slash));
             folder.files.push_back(File(folder, move.to.substr(slash + 1), false));
+            plan->m_sources[move.to] = move.from;
         }
     }
-    for (auto& folder : m_folders)
-        for (auto& file : folder->files)
-            if (auto& copy = *plan->m_by_id[folder->entry->id]; !gone.contains(folder->entry->name + '/' + file.name))
-                copy.files.push_back(File(copy, file.name, file.is_folder));
+    auto lies_behind_gone_link = [&](std::string_view folder) {
+        for (; !folder.empty(); folder = folder.substr(0, folder.rfind('/')))
+            if (gone.contains(folder))
+                return true;
+        return false;
+    };
+    for (auto& folder : m_folders) {
+        auto& copy = *plan->m_by_id[folder->entry->id];
+        if (!lies_behind_gone_link(folder->entry->name))
+            for (auto& file : folder->files)
+                if (!gone.contains(folder->entry->name + '/' + file.name))
+                    copy.files.push_back(File(copy, file.name, file.is_folder));
+    }
     for (auto& folder : plan->m_folders)
         plan->enter_files(*folder);
     plan->number_folders();

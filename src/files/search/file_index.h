@@ -30,9 +30,10 @@ struct FolderOrder {
     bool (*marks_last)(std::string_view file) = nullptr;      // a subfolder that holds such a file, with its own subfolders
 };
 
-// Full names; what comes from elsewhere has no `from`, and what goes away no `to`.
+// Full names; what goes away has no `to`. A copy leaves its source where it is.
 struct FileMove {
     std::string from, to;
+    bool is_copy = false;
 };
 
 class FileIndex {
@@ -57,10 +58,13 @@ public:
     // passes the answer on. With a test only the folders that pass it are searched.
     bool find(std::string_view name, Types types, FoundFile& found, uint32_t renewals = take_folder_reports(),
         const FolderTest& is_searched = nullptr);
+    bool find_beside(t_pathid folder, std::string_view name, Types types, FoundFile& found,
+        uint32_t renewals = take_folder_reports());      // the same in one folder
+    bool holds(t_pathid folder);
     std::vector<t_pathid> find_folders(std::string_view name);      // all of them, in order
     std::vector<std::string> base_names(Types types);               // of the files that are found without their suffix
 
-    // The index as it will be when these files have moved within its folders. The disk isn't asked any more.
+    // The index as it will be when these files have moved within its folders. It doesn't look at these any more.
     std::shared_ptr<FileIndex> planned(const std::vector<FileMove>& moves);
 
     void refresh();                       // reads the folders that have changed
@@ -90,6 +94,7 @@ private:
     bool read(Folder& folder);
     void enter_files(Folder& folder);
     Folder& add_planned(const std::string& name);
+    std::string present_name(const File& file) const;
     void forget_files(Folder& folder);
     void forget_lost_folders(const std::vector<const PathEntry*>& lost);
     size_t add_subfolders(size_t place);
@@ -103,6 +108,7 @@ private:
     const size_t m_most_subfolders;
     const FolderOrder m_order;
     bool m_is_planned = false;
+    std::unordered_map<std::string, std::string> m_sources;      // of what has moved in a plan, by its new name
     std::mutex m_lock;
     uint32_t m_renewals = 0;
     std::vector<std::unique_ptr<Folder>> m_folders;

@@ -20,6 +20,7 @@
 #include "files/search/asking.h"
 #include "files/search/object_names.h"
 #include "files/search/path_cache.h"
+#include "files/search/planned_view.h"
 
 namespace {
 
@@ -65,6 +66,9 @@ bool find_with_types(const std::string& full_name, Types types, FoundFile& found
 // Finds a file by its full name, as it is or completed with a suffix.
 bool find_full_name(std::string full_name, Types types, FoundFile& found)
 {
+    t_pathid folder = path_findid(std::string_view(full_name).substr(0, full_name.rfind('/')));
+    if (auto* planned = PlannedView::of(folder); planned && !is_folder(full_name))
+        return planned->find_beside(folder, last_component(full_name), types, found);
     if (correct_case(full_name) && find_with_types(full_name, types, found))
         return true;
     if (type_of_suffix(suffix_of(full_name), types) != 0)
@@ -326,15 +330,9 @@ static bool find_from_folders(const Asker& asker, std::string_view name, Types t
     });
 }
 
-static bool locate(std::string_view name, Types types, FoundFile& found)
+bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
-    if (!is_searchable(name))
-        return false;
     bool begins_with_folder = says_where(name);
-    if (is_standalone && !begins_with_folder && collectives_find(name, types, found))
-        return true;
-    uint32_t renewals = take_folder_reports();
-    auto asker = asker_now(renewals);
     if (begins_with_folder && (find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)))
         return true;
     auto has_file = [&](const Place& place) {
@@ -350,6 +348,16 @@ static bool locate(std::string_view name, Types types, FoundFile& found)
         return true;
     return asker.own == 0 && !has_no_folder
         && has_file({ asker.document });      // where an untitled document's files are written
+}
+
+static bool locate(std::string_view name, Types types, FoundFile& found)
+{
+    if (!is_searchable(name))
+        return false;
+    if (is_standalone && !says_where(name) && collectives_find(name, types, found))
+        return true;
+    uint32_t renewals = take_folder_reports();
+    return locate_for(asker_now(renewals), name, types, found, renewals);
 }
 
 int32_t locatefile_extended(char* name, t_pathid* path, uint32_t* type, const uint32_t* types, int32_t count) noexcept

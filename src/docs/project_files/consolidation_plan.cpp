@@ -1,0 +1,386 @@
+#include "docs/project_files/consolidation_plan.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "docs/project_files/folder_rules.h"
+#include "docs/project_files/named_files.h"
+#include "docs/project_files/safe_files.h"
+#include "docs/project_files/tidying.h"
+#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+
+namespace {
+
+std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
+std::string name_of(const FoundFile& file) { return full_name_in(file.path, file.name); }
+
+}
+
+ConsolidationPlan::ConsolidationPlan(const ProjectFiles& files, t_pathid project_folder, const SearchEntries& entries,
+    std::vector<PlannedItem> items, Consolidation aim)
+    : m_files(files)
+    , m_root(full_name_in(project_folder, ""))
+    , m_aim(aim)
+    , m_items(std::move(items))
+    , m_changeable(m_root)
+    , m_present(list_project_folder(files.search_cache, m_root))
+    , m_index(files.search_cache.index())
+    , m_names(files, project_folder)
+    , m_used(m_names.used_files())
+{
+    find_own_files(m_root);
+    if (aim == Consolidation::GLOBAL)
+        find_elsewhere(entries);
+    do
+        make_plan();
+    while (!m_held.hold_all() && (hold_blocked() || hold_lost()));
+}
+
+void ConsolidationPlan::find_own_files(const std::string& folder)
+{
+    FolderContents contents(folder);
+    for (auto& name : contents.files)
+        if (auto file = folder + '/' + name;
+            (is_plain_file(file) || is_link(file)) && !(folder == m_root && is_projects_own_file(name)))
+            m_own_files.push_back(file);
+    for (auto& name : contents.folders)
+        if (m_changeable.hold(folder + '/' + name))
+            find_own_files(folder + '/' + name);
+}
+
+std::string ConsolidationPlan::category_folder(const t_projectcategory& category) const
+{
+    return m_root + '/' + category_folder_name(m_root, category);
+}
+
+// Of a file that lies in the project folder, on whatever way it was reached.
+const std::string& ConsolidationPlan::own_name(const std::string& full_name)
+{
+    auto [known, is_new] = m_own_names.try_emplace(full_name);
+    if (is_new) {
+        auto file = is_link(full_name) ? real_name(folder_of(full_name)) + '/' + std::string(last_component(full_name))
+                                       : real_name(full_name);
+        if (auto root = real_name(m_root); is_in_folder(root, file))
+            known->second = m_root + file.substr(root.size());
+    }
+    return known->second;
+}
+
+const std::vector<std::string>& ConsolidationPlan::files_of(const std::string& page)
+{
+    auto [known, is_new] = m_pages.try_emplace(page);
+    if (is_new)
+        known->second = files_of_page(page, own_name(page).empty() ? std::string() : m_root);
+    return known->second;
+}
+
+// ---- what each item gets ------------------------------------------------------------------------------------------------
+
+// A page is what it shows, too.
+bool ConsolidationPlan::is_same(const std::string& file, const std::string& other)
+{
+    if (file == other)
+        return true;
+    if (!have_same_bytes(file, other))
+        return false;
+    if (!is_web_page(file))
+        return true;
+    auto folder = folder_of(file), other_folder = folder_of(other);
+    return std::ranges::all_of(files_of(file), [&](auto& named) {
+        return is_in_folder(folder, named) && have_same_bytes(named, other_folder + named.substr(folder.size()));
+    });
+}
+
+// An item whose very file can be found outside the project folder is taken from there.
+void ConsolidationPlan::find_elsewhere(const SearchEntries& entries)
+{
+    SearchCache others;
+    others.rebuild(entries.without_fixed());
+    for (auto& planned : m_items) {
+        std::string name = planned.item->name->name;
+        auto is_elsewhere = [&](const FoundFile& other) {
+            auto found = name_of(other);
+            return name_key(other.name) == name_key(name) && !is_in_folder(m_root, found) && own_name(found).empty()
+                && is_same(name_of(planned.file), found);
+        };
+        if (auto global = project_globallookup(name); global && is_elsewhere(*global))
+            planned.elsewhere = *global;
+        else if (LocatedFile other { {}, true }; others.find(name, {}, other) && is_elsewhere(other))
+            planned.elsewhere = other;
+    }
+}
+
+// The link in the project folder through which a file is reached, or that it is; empty for one that lies there.
+std::string ConsolidationPlan::link_to(const std::string& file) const
+{
+    for (size_t end = m_root.size(); is_in_folder(m_root, file) && end < file.size();) {
+        end = std::min(file.find('/', end + 1), file.size());
+        if (auto way = file.substr(0, end); is_link(way))
+            return way;
+    }
+    return {};
+}
+
+// It stays as it is, and so does the link on the way to it.
+void ConsolidationPlan::leave(const std::string& file)
+{
+    if (auto& own = own_name(file); !own.empty())
+        m_kept.insert(own);
+    if (auto link = link_to(file); !link.empty())
+        m_kept.insert(link);
+}
+
+// Nobody needs the item's present file any more.
+void ConsolidationPlan::give_up(const FoundFile& file)
+{
+    if (is_collective(file.path))
+        return;
+    m_given_up.insert(name_of(file));
+    if (auto& own = own_name(name_of(file)); !own.empty())
+        m_given_up.insert(own);
+}
+
+void ConsolidationPlan::place(PlannedItem& planned)
+{
+    auto& [item, file, is_local, path, elsewhere] = planned;
+    is_local = item->is_local;
+    path = item->path;
+    if (file.path == embedded_path || file.name.starts_with('.'))
+        return;
+    auto name = is_collective(file.path) ? file.name : name_of(file);
+    auto own = is_collective(file.path) ? std::string() : own_name(name);
+    if (own == m_root + '/' + file.name && is_projects_own_file(file.name))
+        return;
+    if (elsewhere && !m_held.hold(name)) {
+        is_local = elsewhere->is_local;
+        path = 0;
+        return give_up(file);
+    }
+    if (!own.empty() && is_plain_file(own) && m_changeable.hold(folder_of(own))) {
+        keep(own);
+        if (!m_held.hold(name)) {
+            is_local = true;
+            m_wanted.emplace(own, item->category);
+        }
+        return;
+    }
+    if (!own.empty() && item->category == &project_patchercategory() && is_inner_projects(m_root, folder_of(own)))
+        return;      // it would lose the files of its own project
+    if (m_aim == Consolidation::GLOBAL && own.empty() && !is_in_folder(m_root, name))
+        return;
+    Copies copies;
+    if (is_collective(file.path))
+        copies = { { file.name, file.path, name, category_folder(*item->category) } };
+    else if (is_web_page(name))
+        copies = copies_of_page(real_name(name), item->category);
+    else
+        copies = { copy_of(name, item->category) };
+    if (m_held.hold(name) || !bring(copies))
+        return replace_link(name);
+    is_local = true;
+    path = 0;
+    give_up(file);      // a link, perhaps
+}
+
+// ---- what comes from elsewhere ------------------------------------------------------------------------------------------
+
+PlannedCopy ConsolidationPlan::copy_of(
+    const std::string& file, const t_projectcategory* category, const std::string& subfolder) const
+{
+    return { std::string(last_component(file)), 0, real_name(file), category_folder(*category) + subfolder };
+}
+
+// A page from elsewhere is copied with all that it names to a folder of its own: two pages may name one file, or each other.
+ConsolidationPlan::Copies ConsolidationPlan::copies_of_page(const std::string& page, const t_projectcategory* category)
+{
+    std::string name(last_component(page));
+    auto& files = files_of(page);
+    auto own_folder = files.empty() ? std::string() : '/' + name.substr(0, name.rfind('.'));
+    Copies copies { copy_of(page, category, own_folder) };
+    for (auto& file : files)
+        copies.push_back(copy_of(file, category, own_folder + folder_of(file).substr(folder_of(page).size())));
+    return copies;
+}
+
+// All or none of them. No two files come to one place, nor one where another has to stay.
+bool ConsolidationPlan::bring(const Copies& copies)
+{
+    auto place_of = [](const PlannedCopy& copy) { return copy.folder + '/' + name_key(copy.name); };
+    for (auto& copy : copies) {
+        auto other = m_copy_sources.find(place_of(copy));
+        if (m_held.hold(copy.name) || (other != m_copy_sources.end() && other->second != copy.source))
+            return false;
+    }
+    for (auto& copy : copies)
+        if (m_copy_sources.emplace(place_of(copy), copy.source).second)
+            m_copies.push_back(copy);
+    return true;
+}
+
+// What can't lie elsewhere comes in the place of the link behind which it is found.
+void ConsolidationPlan::replace_link(const std::string& file)
+{
+    auto link = m_held.hold_all() ? std::string() : link_to(file);
+    if (auto& own = own_name(file); link.empty() || !(own.empty() || own == link)) {
+        if (own.empty())
+            m_refused.insert(file);
+        return leave(file);
+    }
+    auto add = [&](const std::string& needed) {
+        PlannedCopy copy { std::string(last_component(needed)), 0, real_name(needed), folder_of(needed) };
+        if (m_copy_sources.emplace(copy.folder + '/' + name_key(copy.name), copy.source).second)
+            m_copies.push_back(std::move(copy));
+    };
+    m_replaced_links.insert(link);
+    add(file);
+    if (is_web_page(file))
+        std::ranges::for_each(files_of(file), add);
+}
+
+// ---- what else is needed ------------------------------------------------------------------------------------------------
+
+void ConsolidationPlan::keep(const std::string& own)
+{
+    m_kept.insert(own);
+    if (!is_web_page(own) || files_of(own).empty())
+        return;
+    m_staying.insert(own);      // where it is, with all that it names
+    m_kept.insert(files_of(own).begin(), files_of(own).end());
+    m_staying.insert(files_of(own).begin(), files_of(own).end());
+}
+
+// What is found behind a link to a folder is copied, and the link itself isn't needed any more. So is what lies in the project's search
+// folders.
+void ConsolidationPlan::keep_used()
+{
+    for (auto& file : m_used) {
+        auto& own = own_name(file);
+        if (m_given_up.contains(file) || m_given_up.contains(own))
+            continue;
+        if (!own.empty())
+            keep(own);
+        else if (auto* category = project_categoryforname(file); m_index->holds(path_findid(folder_of(file)))
+                 && (!category || m_held.hold(file) || !bring({ copy_of(file, category) })))
+            replace_link(file);
+    }
+    for (auto& file : m_brought)
+        if (auto* category = project_categoryforname(file))
+            bring({ copy_of(file, category) });
+}
+
+// ---- the plan -----------------------------------------------------------------------------------------------------------
+
+void ConsolidationPlan::make_plan()
+{
+    m_kept.clear();
+    m_staying.clear();
+    m_given_up.clear();
+    m_wanted.clear();
+    m_copies.clear();
+    m_copy_sources.clear();
+    m_replaced_links.clear();
+    m_refused.clear();
+    for (auto& planned : m_items)
+        place(planned);
+    keep_used();
+    std::erase_if(m_copies, [&](auto& copy) {      // a link may also lead to files that stay
+        auto link = link_to(copy.folder + '/' + copy.name);
+        bool stays = !link.empty() && m_kept.contains(link);
+        if (stays)
+            m_refused.insert(copy.source);
+        return stays;
+    });
+    m_leftovers.clear();
+    for (auto& file : m_own_files)
+        if (!m_kept.contains(file) && (m_replaced_links.contains(file) || !m_held.hold(file)))
+            m_leftovers.insert(file);
+    m_listing.clear();
+    for (auto& file : m_present)
+        if (auto name = file.full_name(); !m_leftovers.contains(name)) {
+            auto wanted = m_wanted.find(name);
+            bool moves = wanted != m_wanted.end() && !m_staying.contains(name) && file.folder != category_folder(*wanted->second);
+            m_listing.push_back({ file.folder, file.name, moves ? wanted->second : nullptr });
+        }
+    m_plan = plan_folder(m_listing, category_folder(project_patchercategory()));
+    choose_pins();
+}
+
+// One that lies where look-ups begin needs no pin.
+void ConsolidationPlan::choose_pins()
+{
+    std::unordered_map<std::string, std::string> targets;
+    for (auto* file : m_plan.moves)
+        targets[file->full_name()] = category_folder(*file->category);
+    for (auto& [item, file, is_local, path, elsewhere] : m_items) {
+        auto own = name_of(file);
+        if (t_pathid pin = item->path; pin != 0 && m_wanted.contains(own)) {
+            auto target = targets.find(own);
+            auto folder = target == targets.end() ? full_name_in(pin, "") : target->second;
+            bool is_first = folder_of(folder) == m_root && is_category_folder_of(last_component(folder), file.name);
+            path = is_first ? t_pathid(0) : path_newid(folder);
+        }
+    }
+}
+
+std::vector<FileMove> ConsolidationPlan::all_moves() const
+{
+    auto moves = moves_of(m_plan, m_root);
+    for (auto& file : m_leftovers)
+        moves.push_back({ file, {} });
+    for (auto& copy : m_copies)
+        moves.push_back({ copy.collective ? std::string() : copy.source, copy.folder + '/' + copy.name, true });
+    return moves;
+}
+
+// ---- the check ----------------------------------------------------------------------------------------------------------
+
+// A copy can't come where a file stays.
+bool ConsolidationPlan::hold_blocked()
+{
+    std::unordered_set<std::string> staying;      // with the keys of their names
+    for (auto& file : m_own_files)
+        if (!m_leftovers.contains(file))
+            staying.insert(folder_of(file) + '/' + name_key(last_component(file)));
+    for (auto* file : m_plan.moves)
+        staying.erase(file->folder + '/' + name_key(file->name));
+    for (auto* file : m_plan.moves)
+        staying.insert(category_folder(*file->category) + '/' + name_key(file->name));
+    bool has_changed = false;
+    for (auto& copy : m_copies)
+        if (auto present = copy.folder + '/' + copy.name; staying.contains(copy.folder + '/' + name_key(copy.name))
+            && (copy.collective || !is_plain_file(present) || !have_same_bytes(copy.source, present)))
+            has_changed |= m_held.add_name(copy.name);
+    return has_changed;
+}
+
+// False when nobody would lose anything.
+bool ConsolidationPlan::hold_lost()
+{
+    std::unordered_map<const t_projectitem*, const PlannedItem*> planned;
+    for (auto& item : m_items)
+        planned[item.item] = &item;
+    ItemList items;
+    for (auto* item : m_files.items.all()) {
+        auto found = planned.find(item);      // one that is missing has none
+        ItemSettings settings { .name = item->name, .kind = item->kind, .is_explicit = item->is_explicit };
+        settings.path = found == planned.end() ? item->path.load() : found->second->path;
+        settings.is_local = found == planned.end() ? item->is_local.load() : found->second->is_local;
+        items.insert(std::make_unique<t_projectitem>(settings), *item->category, -1);
+    }
+    auto lost = m_names.lost_names(all_moves(), items);
+    if (!lost.empty() && !bring_lost(lost))
+        m_held.add(lost);
+    return !lost.empty();
+}
+
+// A patcher that comes from elsewhere brings what lies beside it there.
+bool ConsolidationPlan::bring_lost(const std::vector<LostName>& lost)
+{
+    bool has_changed = false;
+    for (auto& name : lost)
+        if (m_aim == Consolidation::LOCAL && !name.movers.empty() && own_name(name.file).empty() && !m_held.hold(name.file))
+            has_changed |= m_brought.insert(name.file).second;
+    return has_changed;
+}
