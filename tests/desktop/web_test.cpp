@@ -448,8 +448,8 @@ TEST_F(WebView, TrustsPagesBesideThePatcherAndInItsProjectButNoneFurtherDown)
     };
     write("downloads/below.html", asking("below"));
     write("own.html", asking("own"));
-    write("Slides.kivproj",
-        R"({"name": "Slides", "contents": {}})");      // which nobody opened, and which doesn't know the patcher
+    write("Slides.kivproj",      // which nobody opened
+        R"({"name": "Slides", "contents": {"patchers": {"pages.kivpat": {"local": 1, "toplevel": 1}}}})");
     start("own.html");
     program.wait_for_line("doesn't understand \"mark_own\"");
     visit("read " + address("downloads/below.html"), "asked below");
@@ -460,6 +460,12 @@ TEST_F(WebView, TrustsPagesBesideThePatcherAndInItsProjectButNoneFurtherDown)
     program.open(write(
         "Song/Song.kivproj", R"({"name": "Song", "contents": {"patchers": {"song.kivpat": {"local": 1, "toplevel": 1}}}})"));
     program.wait_for_line("doesn't understand \"mark_project\"");
+
+    write("Tune/data/page.html", asking("closed"));
+    write("Tune/Tune.kivproj", R"({"name": "Tune", "contents": {"patchers": {"tune.kivpat": {"local": 1, "toplevel": 1}}}})");
+    program.open(
+        write("Tune/patchers/tune.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "jweb", "url": "page.html"}}]}})"));
+    program.wait_for_line("doesn't understand \"mark_closed\"");
 }
 
 // Its pages offer whatever the file with the results lists, and a click opens that. Without trust a page can't even read its sheet.

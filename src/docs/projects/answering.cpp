@@ -82,12 +82,10 @@ void project_endanswers(t_project* x)
     std::erase_if(open_projects, [=](auto& entry) { return entry.second == x; });
 }
 
-// A project that is closed meanwhile has forgotten its files, and its document answers.
-bool project_knows(t_pathid project_folder, const char* file)
-{
-    return open_project(project_folder) || closed_project(project_folder)->items.find(file);
-}
+bool project_isopen(t_pathid project_folder) { return open_project(project_folder); }
+bool project_lists(t_pathid project_folder, const char* file) { return closed_project(project_folder)->items.find(file); }
 
+// A project that is closed meanwhile has forgotten its files, and its document answers.
 std::optional<LocatedFile> project_answer(const Place& asker, std::string_view name, Types types)
 {
     while (auto* x = open_project(asker.project)) {

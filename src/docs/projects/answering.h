@@ -9,8 +9,8 @@
 
 std::optional<LocatedFile> project_answer(const Place& asker, std::string_view name, Types types);
 
-// Whether a project of this folder is open, or has the file among its items. One that merely lies there may be anybody's.
-bool project_knows(t_pathid project_folder, const char* file);
+bool project_isopen(t_pathid project_folder);
+bool project_lists(t_pathid project_folder, const char* file);      // in its document, which may be anybody's
 
 // From then on the project itself answers for its folder, not its document; for the main thread.
 void project_beginanswers(t_project* x);

@@ -11,7 +11,9 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "docs/project_files/own_folders.h"
 #include "docs/project_files/relative_path.h"
+#include "docs/project_items/category.h"
 #include "docs/projects/answering.h"
 #include "docs/projects/context.h"
 #include "docs/web/protocol.h"
@@ -147,11 +149,19 @@ void name_own_files(MessageLink& link, std::string_view page)
             atom = as_atom(gensym(full_name_in(own.path, own.name).c_str()));
 }
 
-static bool is_known_to_project(t_jpatcher* patcher, t_pathid project_folder)
+// A project that the user has opened has all of its folder for its own. The document of another may be a stranger's, which lies among
+// the user's patchers and names them, so it speaks only for the folders in which a consolidated project keeps its files.
+static std::string trusted_folders_of_project(t_pathid project_folder, t_jpatcher* patcher)
 {
-    while (patcher && !project_knows(project_folder, patcher->filename->name))
+    auto root = full_name_in(project_folder, "");
+    if (project_isopen(project_folder))
+        return root + '/' + '\0';
+    while (patcher && !project_lists(project_folder, patcher->filename->name))
         patcher = patcher->parent();
-    return patcher;
+    std::string folders;
+    for (auto& category : project_categories())
+        folders += root + '/' + category_folder_name(root, category) + '/' + '\0';
+    return patcher ? folders : "";
 }
 
 std::string trusted_folders(t_jpatcher* patcher)
@@ -165,8 +175,8 @@ std::string trusted_folders(t_jpatcher* patcher)
         folders += own + "/kiv/docwindow/search/" + '\0';      // the documentation window's search pages
     for (auto& place : asker_of(patcher, take_folder_reports()).places) {
         folders += full_name_in(place.folder, "") + '\0';
-        if (place.project != 0 && is_known_to_project(patcher, place.project))
-            folders += full_name_in(place.project, "") + '/' + '\0';
+        if (place.project != 0)
+            folders += trusted_folders_of_project(place.project, patcher);
     }
     return folders;
 }

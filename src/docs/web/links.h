@@ -32,7 +32,7 @@ bool is_allowed(const MessageLink& link, int32_t flags);             // web::Lin
 void name_own_files(MessageLink& link, std::string_view page);
 
 // Whose pages are trusted in a box of this patcher, as web::Kind::TRUST has it: the documentation's, those beside the patcher, and
-// those in the folders of its project, when that is open or lists the patcher.
+// those of its project, when that is open or lists the patcher.
 std::string trusted_folders(t_jpatcher* patcher);
 
 // Searches the documentation, and returns the address under which the page shows the results; empty for a page that is no file.
