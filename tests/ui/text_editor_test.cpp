@@ -451,3 +451,17 @@ TEST_F(TextEditors, ColourTheirWords)
         EXPECT_EQ(types, c.types) << c.text;
     }
 }
+
+// The time for a line grows with the square of its tokens.
+TEST_F(TextEditors, ColourOnlyTheBeginningOfAnEndlessLine)
+{
+    juce::CodeDocument document;
+    document.replaceAllContent(juce::String::repeatedString("(", 200000) + "\nif");
+    juce::CodeDocument::Iterator source(document);
+    auto tokeniser = make_tokeniser(gensym(".js"));
+    int tokens = 0, type = 0;
+    for (; !source.isEOF(); ++tokens)
+        type = tokeniser->readNextToken(source);
+    EXPECT_LT(tokens, 20000);
+    EXPECT_EQ(type, 2);
+}

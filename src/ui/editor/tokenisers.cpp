@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
@@ -89,9 +90,39 @@ juce::Colour syntax_getdefaultcolour(int type)
     return juce::Colour(type >= 0 && type < int(std::size(colours)) ? colours[type] : 0xff000000);
 }
 
-std::unique_ptr<juce::CodeTokeniser> make_tokeniser(t_symbol* syntax)
+namespace {
+
+// An editor looks for each token from the beginning of its line, so a large script in a single line would keep it busy for minutes.
+// What stands far to the right is one token without a colour.
+class BoundedTokeniser : public juce::CodeTokeniser {
+public:
+    explicit BoundedTokeniser(std::unique_ptr<juce::CodeTokeniser> tokeniser)
+        : m_tokeniser(std::move(tokeniser))
+    {
+    }
+    juce::CodeEditorComponent::ColourScheme getDefaultColourScheme() override { return m_tokeniser->getDefaultColourScheme(); }
+    int readNextToken(Source& source) override
+    {
+        constexpr int most_coloured = 10000, without_colour = -1;
+        if (source.getLine() != m_line || source.getPosition() < m_line_start) {
+            m_line = source.getLine();
+            m_line_start = source.getPosition();
+        }
+        if (source.getPosition() - m_line_start < most_coloured)
+            return m_tokeniser->readNextToken(source);
+        source.skipToEndOfLine();
+        return without_colour;
+    }
+
+private:
+    std::unique_ptr<juce::CodeTokeniser> m_tokeniser;
+    int m_line = -1, m_line_start = 0;
+};
+
+}
+
+static std::unique_ptr<juce::CodeTokeniser> tokeniser_named(std::string_view name)
 {
-    std::string_view name = syntax ? syntax->name : "";
     if (name == ".cpp")
         return std::make_unique<juce::CPlusPlusCodeTokeniser>();
     if (name == ".js")
@@ -101,6 +132,12 @@ std::unique_ptr<juce::CodeTokeniser> make_tokeniser(t_symbol* syntax)
     if (name == ".lua")
         return std::make_unique<LuaCodeTokeniser>();
     return nullptr;
+}
+
+std::unique_ptr<juce::CodeTokeniser> make_tokeniser(t_symbol* syntax)
+{
+    auto tokeniser = tokeniser_named(syntax ? syntax->name : "");
+    return tokeniser ? std::make_unique<BoundedTokeniser>(std::move(tokeniser)) : nullptr;
 }
 
 // ---- words -------------------------------------------------------------------------------------------------------------------
