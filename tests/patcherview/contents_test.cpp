@@ -242,6 +242,32 @@ TEST_F(Contents, OutliveATypingError)
     EXPECT_EQ(ask(b, "1"), "");
 }
 
+// Its plug-in may be gone when Undo brings the box back.
+TEST_F(Contents, OutliveTheClassThatHeldThem)
+{
+    static bool is_there = true;
+    struct Fleeting : kiv::Object {
+        static Fleeting* create() { return is_there ? kiv::make<Fleeting>() : nullptr; }
+        int32_t number = 5;
+    };
+    {
+        kiv::Class<Fleeting> c("fleeting");
+        kiv::keep_contents<&Fleeting::number>(c);
+    }
+    static_cast<Fleeting*>(object_box("fleeting")->object)->number = 7;
+    remove(patcher->boxes()[0]);
+    is_there = false;
+    EXPECT_EQ(controller->undo(), 0);
+    auto* b = patcher->boxes()[0];
+    EXPECT_TRUE(b->bogus);
+    type(b, "fleetin");
+    is_there = true;
+    type(b, "fleeting");
+    ASSERT_FALSE(b->bogus);
+    EXPECT_EQ(static_cast<Fleeting*>(b->object)->number, 7);
+    posted();
+}
+
 TEST_F(Contents, OfAnAbstractionComeBackWithItsChanges)
 {
     files.write("notes.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "coll"}}]}})");

@@ -77,7 +77,7 @@ public:
             return;
         }
         bool was_bogus = bogus;
-        OwnedDictionary kept(was_bogus ? static_cast<t_dictionary*>(contents_of(this)) : nullptr);
+        OwnedDictionary kept = was_bogus ? kept_by_placeholder(before) : nullptr;
         bool is_mended = kept && is_like_before(kept.get());
         bool is_empty = textatoms->count == 0;
         auto* name = is_empty ? sym::empty : atom_getsym(textatoms->atoms);
@@ -134,6 +134,15 @@ private:
         if (auto* contents = contents_of(this))
             dictionary_appendobject(kept.get(), sym::contents, contents);
         return kept;
+    }
+    // A box that Undo could not make again has just the contents of its former object.
+    OwnedDictionary kept_by_placeholder(const std::string& former_text)
+    {
+        auto* contents = contents_of(this);
+        if (!contents || object_classname_compare(contents, sym::dictionary))
+            return OwnedDictionary(static_cast<t_dictionary*>(contents));
+        object_free(contents);
+        return kept_inside(former_text, false);
     }
     bool is_like_before(t_dictionary* kept)
     {
