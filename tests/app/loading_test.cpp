@@ -11,6 +11,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/messages/working_for.h"
 #include "core/object/object_range.h"
+#include "files/paths/places.h"
 #include "files/search/object_names.h"
 #include "patcher/box/box.h"
 #include "patcher/model/loadbang_queue.h"
@@ -197,12 +198,20 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
         { "song.mp3 (1)", patcher, false },
         { "song.mp3.1", patcher, false },
         { "a. jpg", patcher, false },
+        { "Dr. Who", patcher, true },
+        { "a. webp", patcher, false },
+        { "a. MP3", patcher, false },
         { "photo.WEBP", patcher, false },
         { "data.json", patcher, false },
         { "messages.txt", messages, true },
         { "messages", messages, true },
+        { "settings.text", "kiv setusedynamicdocs 1; console ran;", true },
         { "messages.mp3", messages, false },
         { "messages.csv", messages, false },
+        { "old.txt", "#N vpatcher 0 0 9 9; #P pop; console ran;", true },
+        { "ideas", "kiv startup ideas; milk", false },
+        { "health.txt", "kiv quit smoking", false },
+        { "house.txt", "#N is the number of the house;", false },
         { "songs.txt", "new songs to learn this week", false },
         { "dinner.txt", "table for two", false },
     };
@@ -210,11 +219,16 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
     for (auto& c : cases) {
         shown.clear();
         posted();
+        path_setdefault(path_application());
         tree.write(c.name, c.text);
         open(c.name);
         EXPECT_EQ(posted(), c.is_run ? Texts { "ran " } : Texts {}) << c.name;
         EXPECT_EQ(shown, c.is_run ? "" : c.name);
+        EXPECT_EQ(path_getdefault(), c.is_run ? tree.path("") : path_application()) << "Where the remote control finds files";
     }
+    tree.write("song.mp3", patcher);      // chosen by the user of a patcher that loads what is chosen
+    EXPECT_FALSE(nameload_unique_internal("song.mp3", tree.path(""), kiv::file_type("JSON"), 0, nullptr, 1, 0));
+    EXPECT_EQ(posted(), Texts { "song.mp3: the name isn't a patcher's" });
     object_free(std::exchange(gensym("console")->thing, nullptr));
     loader_hooks.edit_text = show;
 }

@@ -47,6 +47,7 @@ struct File {
     const char* name;
     t_pathid path;
     uint32_t type;
+    t_pathid default_folder = 0;      // until it was opened, and again when it has only been shown
 };
 
 using TenAtoms = std::array<t_atom, 10>;
@@ -103,6 +104,15 @@ void show_documentation(const File& file)
     typedmess(sym::kiv->thing, sym::showdoc, 1, &name);
 }
 
+// A note may begin like messages do: "kiv quit smoking". But messages end, and whoever is named first knows the first one.
+bool holds_messages(const t_binbuf* text)
+{
+    auto& atoms = text->atoms;
+    return binbuf_firstsym_issystem(text) && atoms.size() > 1 && atoms[1].type == ATOM_SYMBOL
+        && find_entry(atoms[0].s->thing, atoms[1].s, true)
+        && std::ranges::any_of(atoms, [](auto& a) { return a.type == ATOM_SEMICOLON; });
+}
+
 int32_t errors_of_messages = 0;      // posted while texts ran, which had been opened by then
 
 t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
@@ -123,17 +133,18 @@ t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool
         show_documentation(file);
     auto* text = binbuf_new();
     t_object* made = nullptr;
-    if (read_old_text(text, file, is_binary)) {
-        if (!is_documentation && binbuf_firstsym_issystem(text)) {
-            g_kiv_memislow = 0;
-            int32_t errors = errorcount_get();
-            made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);
-            errors_of_messages += errorcount_get() - errors;
-        } else if (shows_text && is_binary) {
+    bool is_read = read_old_text(text, file, is_binary);
+    if (is_read && !is_documentation && holds_messages(text)) {
+        g_kiv_memislow = 0;
+        int32_t errors = errorcount_get();
+        made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);
+        errors_of_messages += errorcount_get() - errors;
+    } else {
+        path_setdefault(file.default_folder);
+        if (is_read && shows_text && is_binary)
             loader_hooks.edit_messages(text, file.name);
-        } else if (shows_text && !is_documentation) {
+        else if (is_read && shows_text && !is_documentation)
             loader_hooks.edit_text(file.name, file.path);
-        }
     }
     object_free(text);
     return made;
@@ -173,11 +184,12 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
     return made;
 }
 
-// What the user opens is run only if its name may be a program's. What a patcher asks for by name, it has chosen itself.
+// What is opened runs only if its name may be a program's. The patchers in boxes were chosen by whoever typed their names.
 t_object* open_document(const File& file, std::span<const t_atom> arguments, bool shows_text)
 {
     if (may_be_program(file.name))
         return load(file, arguments, shows_text);
+    path_setdefault(file.default_folder);
     if (shows_text && (file.type == file_type("JSON") || file.type == file_type("TEXT")))
         loader_hooks.edit_text(file.name, file.path);
     return nullptr;
@@ -239,11 +251,12 @@ t_object* fileload_extended(
 {
     if (flags)
         *flags = 0;
+    auto default_folder = path_getdefault();
     path_setdefault(path);
     t_fileinfo info { type, 0 };
     if (type == 0 && path_extendedfileinfo(name, path, &info, plain_documents.data(), int32_t(plain_documents.size()), 0) != 0)
         return nullptr;
-    return open_document({ name, path, info.type }, atoms_given(argc, argv), true);
+    return open_document({ name, path, info.type, default_folder }, atoms_given(argc, argv), true);
 }
 
 t_object* fileload(const char* name, t_pathid path) noexcept { return fileload_type(name, path, 0); }
@@ -296,6 +309,10 @@ t_object* nameload_unique_internal(
     }
     if (g_kiv_memislow || type == file_type("DwiX"))
         return nullptr;
+    if (!may_be_program(name)) {      // a patcher may have been told to load what the user chose
+        error("%s: the name isn't a patcher's", name);
+        return nullptr;
+    }
     auto* made = load({ name, path, type }, argpad(atoms_given(argc, argv)));
     if (is_shown && is_patcher(made)) {
         if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)

@@ -286,6 +286,14 @@ static bool is_of_programs(const FileFormat* f)
     return contains(patcher_types, f->type) && kind != "json" && kind != "prototype";
 }
 
+// "Dr. Who" goes on with a word, "a. webp" with a suffix.
+static bool is_capitalized(std::string_view word)
+{
+    auto is_small = [](char c) { return c >= 'a' && c <= 'z'; };
+    return !word.empty() && !is_small(word[0]) && std::ranges::any_of(word, is_small)
+        && word.find_first_of("0123456789") == word.npos;
+}
+
 // A number, or the words behind a full stop, are no suffix: "Study 1.2", "Op. 3 No. 1". What stands before them may have one, as in
 // "song.mp3 (1)". Blanks and dots at the end aren't seen in a list of files.
 bool may_be_program(std::string_view name)
@@ -298,7 +306,7 @@ bool may_be_program(std::string_view name)
     auto word = suffix.substr(start, suffix.find(' ', start) - start);
     auto& rows = formats_of_suffix('.' + std::string(word));
     bool is_number = word.find_first_not_of("0123456789") == word.npos;
-    if (is_number || (start > 1 && rows.empty()))
+    if (is_number || (start > 1 && rows.empty() && is_capitalized(word)))
         return may_be_program(name.substr(0, name.size() - suffix.size()));
     return std::ranges::any_of(rows, is_of_programs);
 }
