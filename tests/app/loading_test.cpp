@@ -226,6 +226,8 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
         EXPECT_EQ(shown, c.is_run ? "" : c.name);
         EXPECT_EQ(path_getdefault(), c.is_run ? tree.path("") : path_application()) << "Where the remote control finds files";
     }
+    tree.write("song.data", std::string("\2\0\0\0", 4));
+    EXPECT_FALSE(open_file_bytype("song.data", tree.path("")));
     tree.write("song.mp3", patcher);      // chosen by the user of a patcher that loads what is chosen
     EXPECT_FALSE(nameload_unique_internal("song.mp3", tree.path(""), kiv::file_type("JSON"), 0, nullptr, 1, 0));
     EXPECT_EQ(posted(), Texts { "song.mp3: the name isn't a patcher's" });

@@ -353,6 +353,8 @@ bool open_file_bytype(const char* name, t_pathid path)
     if (path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
         return path_extendedfileinfo(name, path, &info, nullptr, 0, 0) == 0 && !(info.flags & FILEINFO_FOLDER)
             && opened_notifyfile(name, path, info.type);
+    if (info.type == file_type("kivb") && !may_be_program(name))      // data that happens to begin like an old patcher
+        return opened_notifyfile(name, path, info.type);
     switch (info.type) {
     case file_type("kv@c"): {
         path_setdefault(path);
