@@ -133,18 +133,35 @@ TEST_F(EditingByHand, ACordWhoseEndIsMovedKeepsItsCornersAndGetsNone)
 TEST_F(EditingByHand, TheToolbarsArrowsAreForThePatcher)
 {
     open(0);
+    auto undo = work.at(41, -13), redo = work.at(65, -13);
     auto before = contents();
     drag(at(350, 260), at(350, 330));
     auto moved = contents();
     ASSERT_NE(moved, before);
     key("ctrl+f");
     type("pack");
-    click(work.at(41, -13));      // Undo
+    click(undo);
     key("ctrl+a");
     key("ctrl+c");
     EXPECT_EQ(clipboard(), "pack");
     key("Escape");
     EXPECT_EQ(contents(), before);
+
+    // A box that is open for typing is a step only when its text has changed.
+    click(redo);
+    click(at(350, 340));
+    key("Return");
+    click(undo);
+    EXPECT_EQ(contents(), before);
+    click(at(350, 260));
+    key("Return");
+    type("gate 3");
+    click(undo);
+    EXPECT_EQ(contents(), before);
+    EXPECT_NE(clipboard().find("pack 0 0"), std::string::npos);
+    click(redo);
+    contents();
+    EXPECT_NE(clipboard().find("gate 3"), std::string::npos);
 }
 
 TEST_F(EditingByHand, KeysMakeBoxesThatCanBeJoinedAndPlayed)

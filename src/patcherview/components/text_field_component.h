@@ -24,6 +24,7 @@ public:
     bool isEditedWhenUnlocked() const;
     void beginEditing(const juce::KeyPress* key);      // with a first key or none
     void endEditing();
+    bool hasChanged() const { return m_has_changed; }      // in the edit that goes on
     void setEditText(const char* text);
     TextfieldTextEditor* editor() const { return m_editor.get(); }      // null unless the text is being edited
     void textChanged(const juce::String& text, const juce::String& inserted);

@@ -11,6 +11,7 @@
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/text_field_component.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/editing/editing_commands.h"
 #include "patcherview/gestures/box_gesture.h"
 #include "patcherview/typing/box_text_editor.h"
 #include "ui/input/text_commands.h"
@@ -53,11 +54,29 @@ void edit_field(View*, t_symbol* command, kiv::Atoms)
         edit_text(*text, command);
 }
 
+// The arrows of a toolbar mean the patcher's steps. The last one is the text that is typed, if that has changed anything.
+static bool is_arrow_of_toolbar(t_symbol* command) { return is_toolbar_asking && (command == sym::undo || command == sym::redo); }
+
+static bool can_take_step(View* v, t_symbol* command)
+{
+    bool is_typed = v->canvas->editingBox()->textField()->hasChanged();
+    return is_typed && !v->is_locked() ? command == sym::undo : can_edit_selection(v, command) == true;
+}
+
+static void take_step(View* v, t_symbol* command)
+{
+    v->canvas->endEditingAnywhere();
+    if (is_object(v) && can_edit_selection(v, command) == true)
+        edit_selection(v, command, {});
+}
+
 std::optional<bool> can_edit_box_text(View* v, t_symbol* command)
 {
     auto* editor = editor_in(v);
     if (!editor)
         return {};
+    if (is_arrow_of_toolbar(command))
+        return can_take_step(v, command);
     return command == sym::dup ? !v->is_locked() : editor->canPerform(command) == true;
 }
 
@@ -66,6 +85,8 @@ void edit_box_text(View* v, t_symbol* command, kiv::Atoms)
 {
     auto& canvas = *v->canvas;
     CanvasEvent event(canvas, EVENTVARIANT_COMMAND);
+    if (is_arrow_of_toolbar(command))
+        return take_step(v, command);
     if (command != sym::dup)
         return editor_in(v)->perform(command);
     if (auto* edited = canvas.endEditingBox()) {
