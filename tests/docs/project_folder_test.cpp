@@ -343,13 +343,17 @@ TEST_F(ProjectFolder, GivesEachCopiedPageAllThatItNames)
 // What a patcher names without listing it stays, and so does what that names in turn.
 TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
 {
-    Files files { { "main.kivpat", patcher_needing({}, { "Drum 4", "bell", "jweb @url page.html#top" }) },
+    Files files { { "main.kivpat", patcher_needing({}, { "Drum 4", "bell", "jweb @url page.html#top", "dict d settings" }) },
         { "parts/drum.kivpat",
-            patcher_needing({ "kick.wav" }, { R"(buffer~ b \"tr\u00f6te.wav\")", "buffer~ c far.wav", "buffer~ d alias.wav" }) },
+            patcher_needing({ "kick.wav" },
+                { R"(buffer~ b \"tr\u00f6te.wav\")", "buffer~ c far.wav", "buffer~ d alias.wav", "buffer~ e kit#1/tom$1",
+                    "sprintf open ride%02d.wav" }) },
+        { "parts/settings.json", "{}" }, { "kit4/tom1.wav", "high" }, { "kit4/tom2.wav", "deep" }, { "all/ride01.wav", "ride" },
+        { "openactions.txt", "kiv openfile x greeting.kivpat;" }, { "parts/greeting.kivpat", patcher_needing({}) },
         { "parts/bell.kivpat", "kiv 2;\n#N vpatcher 9 9 99 99;\n#P message 0 0 9 9 open high\\ bell.wav;\n" },
         { "kick.wav", "kick" }, { "tröte.wav", "horn" }, { "high bell.wav", "bell" },
         { "web/page.html", "<img src='cover.png'>" }, { "web/cover.png", "cover" }, { "sounds/bell.aif", "another" },
-        { "parts/old.kivpat", "{}" }, { "low bell.wav", "low" } };
+        { "parts/old.kivpat", "{}" }, { "low bell.wav", "low" }, { "all/crash.wav", "crash" } };
     Files in_song;
     for (auto& [name, contents] : files)
         in_song["Song/" + name] = contents;
@@ -364,9 +368,19 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
     EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     settle();
     files["patchers/main.kivpat"] = files.extract("main.kivpat").mapped();
-    for (std::string unused : { "parts/old.kivpat", "low bell.wav" })
+    for (std::string unused : { "parts/old.kivpat", "low bell.wav", "all/crash.wav" })
         files["_DeletedItems/" + unused] = files.extract(unused).mapped();
     EXPECT_EQ(project_files(), files);
+}
+
+TEST_F(ProjectFolder, KeepsWhatAMissingPatcherMayName)
+{
+    write({ { "Song/renamed.kivpat", patcher_needing({}) }, { "Song/a.wav", "a" }, { "Song/b.wav", "b" } });
+    auto* x = open(contents_of({ "*main.kivpat", "a.wav" }));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    EXPECT_EQ(project_files(), (Files { { "renamed.kivpat", patcher_needing({}) }, { "media/a.wav", "a" }, { "b.wav", "b" } }));
+    EXPECT_EQ(
+        posted(), Lines { "The patcher main.kivpat of the project 'Song' can't be found, so files that it may need stay." });
 }
 
 TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)

@@ -30,6 +30,9 @@ ConsolidationPlan::ConsolidationPlan(const ProjectFiles& files, t_pathid project
     , m_names(files, project_folder)
     , m_used(m_names.used_files())
 {
+    for (auto* item : files.items.all())
+        if (item->is_missing && item->is_explicit && project_categoryforname(item->name->name) == &project_patchercategory())
+            m_missing_patcher = item;
     find_own_files(m_root);
     if (aim == Consolidation::GLOBAL)
         find_elsewhere(entries);
@@ -294,7 +297,7 @@ void ConsolidationPlan::make_plan()
     });
     m_leftovers.clear();
     for (auto& file : m_own_files)
-        if (!m_kept.contains(file) && (m_replaced_links.contains(file) || !m_held.hold(file)))
+        if (!m_kept.contains(file) && (m_replaced_links.contains(file) || !(m_missing_patcher || m_held.hold(file))))
             m_leftovers.insert(file);
     m_listing.clear();
     for (auto& file : m_present)

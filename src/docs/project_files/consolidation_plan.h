@@ -52,6 +52,9 @@ public:
     const std::unordered_set<std::string>& leftovers() const { return m_leftovers; }      // full names, also of links
     const std::set<std::string>& refused() const { return m_refused; }      // that the project should get, and doesn't
 
+    // A listed patcher that can't be found: nobody knows what it needs, so nothing goes. Null without any.
+    const t_projectitem* missing_patcher() const { return m_missing_patcher; }
+
     bool is_refused() const { return m_held.hold_all(); }      // nothing can change
 
     std::string category_folder(const t_projectcategory& category) const;
@@ -86,6 +89,7 @@ private:
     const std::string m_root;
     const Consolidation m_aim;
     std::vector<PlannedItem> m_items;
+    const t_projectitem* m_missing_patcher = nullptr;
     ChangeableFolders m_changeable;
     const FolderListing m_present;
     const std::shared_ptr<FileIndex> m_index;      // of the folders in which the project looks

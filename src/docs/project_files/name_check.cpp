@@ -4,6 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "docs/project_files/folder_rules.h"
+#include "docs/project_files/name_pattern.h"
 #include "docs/project_files/named_files.h"
 #include "docs/project_files/project_around.h"
 #include "docs/project_files/safe_files.h"
@@ -25,6 +27,16 @@ std::string base_of(std::string_view name)
 }
 
 bool is_patcher_file(const std::string& name) { return project_categoryforname(name) == &project_patchercategory(); }
+
+// A file's name with this many folders before it.
+std::string_view end_of_way(std::string_view way, ptrdiff_t folders)
+{
+    size_t slash = way.size();
+    do
+        slash = way.rfind('/', slash - 1);
+    while (slash != way.npos && folders-- > 0);
+    return way.substr(slash + 1);      // all of it behind npos
+}
 
 // Each folder is asked once, as the innermost one that it is.
 NameCheck::Surroundings place_in(const NameCheck::Surroundings* around, const std::string& patcher)
@@ -52,10 +64,15 @@ NameCheck::NameCheck(const ProjectFiles& files, t_pathid project_folder)
     , m_folder(project_folder)
     , m_root(full_name_in(project_folder, ""))
 {
-    for (auto& file : files.search_cache.files())
+    for (auto& file : files.search_cache.files()) {
         m_names.add(file.name);
+        if (auto name = full_name_in(file.path, file.name); is_in_folder(m_root, name))
+            m_ways.push_back(name_key(name.substr(m_root.size() + 1)));
+    }
     for (auto* item : files.items.all())
         m_names.add(item->name->name);
+    if (auto actions = m_root + '/' + open_actions_name; is_plain_file(actions))
+        add_document(actions);
 }
 
 // ---- names that a patcher may ask for -----------------------------------------------------------------------------------
@@ -73,8 +90,22 @@ const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patch
     auto [known, is_new] = m_words.try_emplace(patcher);
     if (is_new)
         for (auto& word : words_in_patcher(patcher))
-            known->second.push_back({ word, name_key(last_component(word)), base_of(word) });
+            known->second.push_back({ word, name_key(last_component(word)), base_of(word), names_made_from(word) });
     return known->second;
+}
+
+std::vector<std::string> NameCheck::names_made_from(const std::string& word) const
+{
+    std::vector<std::string> names;
+    NamePattern pattern(name_key(word));
+    if (!pattern.has_gaps())
+        return names;
+    for (auto& way : m_ways) {
+        auto name = end_of_way(way, std::ranges::count(word, '/'));
+        if (pattern.fits(name) || pattern.fits(name.substr(0, name.size() - suffix_of(name).size())))
+            names.emplace_back(name);
+    }
+    return names;
 }
 
 const NameCheck::Names& NameCheck::names_beside(t_pathid folder)
@@ -106,6 +137,8 @@ std::set<NameCheck::Question> NameCheck::questions_of(const Stand& stand)
             known.push_back(&names_beside(folder));
     std::set<Question> questions;
     for (auto& word : words_in(stand.patcher)) {
+        for (auto& name : word.made)
+            questions.insert({ name });
         auto& own = formats_of_suffix(suffix_of(word.key));
         for (auto* names : known) {
             bool is_there = names->keys.contains(word.key);
@@ -115,7 +148,9 @@ std::set<NameCheck::Question> NameCheck::questions_of(const Stand& stand)
             if (found == names->formats_by_base.end())
                 continue;
             for (auto* format : found->second)
-                if (own.empty())
+                if (own.empty() && format->flags & FORMAT_HIDDEN)      // which some boxes complete themselves
+                    questions.insert({ word.text + format->suffix->name });
+                else if (own.empty())
                     questions.insert({ word.text, { format->type } });
                 else if (!is_there && format->kind == own.front()->kind)      // "take.wav" stands for "take.aif" as well
                     questions.insert({ word.text, { own.front()->type, format->type } });
@@ -264,7 +299,7 @@ void NameCheck::Walk::follow(const Question& question, const Answer& answer, siz
             if (auto& stand = *m_stands[number].first; stand.now.folders.front() != stand.then.folders.front())
                 name.movers.push_back(stand.patcher);
         lost.push_back(std::move(name));
-    } else if (is_patcher_file(now)) {
+    } else if (is_patcher_file(now) || m_check.m_documents.contains(now)) {
         auto* around = asker == nobody ? nullptr : m_stands[asker].first;
         Stand stand { now, place_in(around ? &around->now : nullptr, now), place_in(around ? &around->then : nullptr, then) };
         if (auto [known, is_new] = m_known.insert(std::move(stand)); is_new)

@@ -1,6 +1,6 @@
 // Whether the patchers of a project still get the same files for their names when its folder has changed.
 //
-// Every patcher is followed from the project's items on, as it would stand in the patchers that need it, and each word in its text may
+// Every patcher is followed from the project's items and open actions on, as it would stand in the patchers that need it, and each word in its text may
 // be a name. Whoever it is, he asks by the very look-up that the program uses (files/search/asking.h), once for the folder as it lies
 // there, and once for what a plan makes of it. Nothing is touched.
 #pragma once
@@ -42,7 +42,8 @@ public:
 
 private:
     struct Word {
-        std::string text, key, base;      // the last two of the name behind its folders
+        std::string text, key, base;        // the last two of the name behind its folders
+        std::vector<std::string> made;      // names of the project's files that may be put together from it
     };
     struct Question {
         std::string name;
@@ -62,6 +63,7 @@ private:
     class Walk;
 
     const std::vector<Word>& words_in(const std::string& patcher);
+    std::vector<std::string> names_made_from(const std::string& word) const;
     std::set<Question> questions_of(const Stand& stand);
     bool means_foreign_patcher(const std::string& word);
     const Names& names_beside(t_pathid folder);
@@ -72,7 +74,8 @@ private:
     const t_pathid m_folder;
     const std::string m_root;
     std::set<std::string> m_documents;
-    Names m_names;      // of all that the project finds
+    Names m_names;                        // of all that the project finds
+    std::vector<std::string> m_ways;      // from its folder to the files there, as keys
     std::unordered_map<std::string, std::vector<Word>> m_words;
     std::unordered_map<std::string, bool> m_foreign_patchers;
     std::unordered_map<t_pathid, Names> m_beside;

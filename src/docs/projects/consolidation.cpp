@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
@@ -80,6 +81,9 @@ bool t_project::carry_out(Consolidation aim)
         if (auto file = locate(item))
             items.push_back({ item, *file });
     ConsolidationPlan plan(files(), project_folder(), m_search_entries, std::move(items), aim);
+    if (auto* item = plan.missing_patcher())
+        post_warn(
+            "The patcher %s of the project '%s' can't be found, so files that it may need stay.", item->name->name, m_name->name);
     bool is_done = Consolidator(plan, full_name_in(project_folder(), "")).carry_out();
     tell_of_namesakes(plan.namesakes());
     locate_all();
