@@ -1,6 +1,8 @@
 #include <kiv/convenience.h>
 #include <kiv/scheduler.h>
 
+#include <cmath>
+
 #include "core/atoms/atom.h"
 #include "core/classes/class.h"
 #include "dataview/windows/midi_setup_window.h"
@@ -14,7 +16,7 @@ namespace {
 using EveryBox = ViewedPatcher;
 
 // A view that is there already is notified of a box before the box's own class has finished it.
-TEST_F(EveryBox, CanBeMadeAndFreedInAPatcherThatIsShown)
+TEST_F(EveryBox, CanBeMadeDrawnAtAnySizeAndFreedInAPatcherThatIsShown)
 {
     midisetup_open();      // its table is a box, too, whose class is made now
     milf_idle();
@@ -30,6 +32,11 @@ TEST_F(EveryBox, CanBeMadeAndFreedInAPatcherThatIsShown)
         if (!made)
             continue;      // some need arguments
         view->canvas->createComponentSnapshot({ 0, 0, 100, 100 });
+        for (double size : { 0.0, 1e30, double(INFINITY), double(NAN) }) {
+            const t_rect rect { 0, 0, size, size };
+            jbox_set_rect_for_view(reinterpret_cast<t_jbox*>(made), view, &rect);
+            view->canvas->createComponentSnapshot({ 0, 0, 100, 100 });
+        }
         object_free(made);
     }
     EXPECT_EQ(patcher->boxes().size(), 0u);

@@ -126,6 +126,18 @@ TEST_F(MarkupText, WrapsJustifiesAndGrowsWithItsLines)
     EXPECT_NEAR(98, show("one").getTextLayout().tokens()[0].area.getCentreX(), 0.01);
 }
 
+// "small BIG" on one line and "BIG" on the next are taller than "small" above "BIG BIG".
+TEST_F(MarkupText, EndsItsLayoutWhereOnlyTheWiderTextNeedsAScrollBar)
+{
+    auto& hypertext = show("small small <font size='40'>I I I</font>");
+    for (int width = 40; width < 200; ++width) {
+        for (int height = 20; height < 160; height += 3) {
+            component->setSize(width, height);
+            ASSERT_LE(hypertext.getWidth(), width);
+        }
+    }
+}
+
 TEST_F(MarkupText, IsLaidOutByMessages)
 {
     define("o", "object %s", 1, 0, 1);

@@ -13,9 +13,9 @@
 PresetBox::Grid PresetBox::grid(const t_rect& box) const
 {
     int32_t step = std::max(bubblesize + spacing, 1);
-    auto count = [&](double length) { return std::max(int32_t(std::floor((length - margin) / step)), 0); };
     constexpr int32_t most_lamps = 100000;      // more than a large screen holds
-    int32_t columns = std::min(count(box.width), most_lamps);
+    auto count = [&](double length) { return std::max(to_int(std::min((length - margin) / step, double(most_lamps))), 0); };
+    int32_t columns = count(box.width);
     return { columns, std::min(count(box.height), most_lamps / std::max(columns, 1)), margin, step, bubblesize };
 }
 
@@ -32,7 +32,7 @@ int32_t PresetBox::number_at(void* view, t_pt point)
     jbox_get_rect_for_view(this, view, &box);
     auto lamps = grid(box);
     auto index = [&](double place, int32_t count) {
-        return int32_t(std::clamp((place - margin) / lamps.step, 0.0, std::max(count - 1.0, 0.0)));
+        return std::max(to_int(std::clamp((place - margin) / lamps.step, 0.0, std::max(count - 1.0, 0.0))), 0);
     };
     return lamps.columns * index(point.y, lamps.rows) + index(point.x, lamps.columns) + 1;
 }

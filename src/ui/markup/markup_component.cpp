@@ -16,16 +16,23 @@ public:
         m_scrollBars = std::make_unique<DynamicScrollBarManager>(*this);
     }
 
+    // Text can be taller where it is wider. Without its scroll bar it would then need one, and so on for ever: it stays narrow.
     void fitContent()
     {
-        if (auto* content = getViewedComponent())
+        auto* content = getViewedComponent();
+        if (!content || m_isFitting)
+            return;
+        juce::ScopedValueSetter<bool> fitting(m_isFitting, true);
+        do
             content->setSize(getMaximumVisibleWidth(), content->getHeight());
+        while (content->getWidth() > getMaximumVisibleWidth());
     }
 
 private:
     void visibleAreaChanged(const juce::Rectangle<int>&) override { fitContent(); }
 
     std::unique_ptr<DynamicScrollBarManager> m_scrollBars;
+    bool m_isFitting = false;
 };
 
 MarkupComponent::MarkupComponent(t_object* owner, bool scrolls)

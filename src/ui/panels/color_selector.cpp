@@ -43,9 +43,11 @@ public:
 
     void paint(Graphics& g) override
     {
-        if (m_field.getBounds() != getLocalBounds() || m_field_hue != m_owner.m_hue)
-            drawField();
-        g.drawImageAt(m_field, 0, 0);
+        constexpr int most = 1000;      // a larger view stretches its field
+        auto area = getLocalBounds().withSize(std::min(getWidth(), most), std::min(getHeight(), most));
+        if (m_field.getBounds() != area || m_field_hue != m_owner.m_hue)
+            drawField(area.getWidth(), area.getHeight());
+        g.drawImage(m_field, getLocalBounds().toFloat());
         juce::Rectangle<int> marker(marker_place(m_owner.m_saturation, getWidth()),
             marker_place(1 - m_owner.m_brightness, getHeight()), 2 * edge, 2 * edge);
         g.setColour(Colour::greyLevel(0.1f));
@@ -60,14 +62,14 @@ public:
     }
 
 private:
-    void drawField()
+    void drawField(int width, int height)
     {
-        m_field = juce::Image(juce::Image::ARGB, getWidth(), getHeight(), true);
+        m_field = juce::Image(juce::Image::ARGB, width, height, true);
         m_field_hue = m_owner.m_hue;
         Graphics g(m_field);
-        for (int y = edge & ~1; y < ((getHeight() - edge) | 1); y += 2)
-            for (int x = edge & ~1; x < ((getWidth() - edge) | 1); x += 2) {
-                g.setColour(Colour(m_field_hue, fraction_at(x, getWidth()), 1 - fraction_at(y, getHeight()), 1.0f));
+        for (int y = edge & ~1; y < ((height - edge) | 1); y += 2)
+            for (int x = edge & ~1; x < ((width - edge) | 1); x += 2) {
+                g.setColour(Colour(m_field_hue, fraction_at(x, width), 1 - fraction_at(y, height), 1.0f));
                 g.fillRect(x, y, 2, 2);
             }
     }
