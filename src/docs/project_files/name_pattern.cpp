@@ -7,11 +7,11 @@ namespace {
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_letter_or_digit(char c) { return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c < 0; }
 
-// How long the placeholder is with which the text begins; 0 without one.
-size_t placeholder_length(std::string_view text)
+// How long the placeholder is with which the text begins; 0 without one. An argument stands at the beginning of a word.
+size_t placeholder_length(std::string_view text, bool begins_word)
 {
     if (text.size() > 1 && (text[0] == '#' || text[0] == '$'))
-        return is_digit(text[1]) ? 2 : 0;
+        return begins_word && is_digit(text[1]) ? 2 : 0;
     if (text.empty() || text[0] != '%')
         return 0;
     size_t end = std::min(text.find_first_not_of("-+ #.0123456789hl", 1), text.size());
@@ -24,8 +24,8 @@ NamePattern::NamePattern(std::string_view text)
     : m_parts(1)
 {
     bool says_something = false;
-    while (!text.empty()) {
-        if (size_t length = placeholder_length(text)) {
+    for (size_t whole = text.size(); !text.empty();) {
+        if (size_t length = placeholder_length(text, text.size() == whole)) {
             m_parts.emplace_back();
             text.remove_prefix(length);
             continue;

@@ -1,4 +1,4 @@
-// A name that is put together when it is used: "take$1.wav" in a message, "list#1" in an abstraction, "kit%02d/kick.wav" for a sprintf.
+// A name that is put together when it is used: "$1-take.wav" in a message, "#1list" in an abstraction, "kit%02d/kick.wav" for a sprintf.
 #pragma once
 
 #include <string>
