@@ -468,8 +468,10 @@ TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)
     EXPECT_EQ(project_files(), before);
     EXPECT_EQ(items(x), (Lines { "media/loop.wav global", "media/big.wav" }));
     EXPECT_EQ(posted(),
-        (Lines { "project: " + in_tree("shared/loop.wav stays where it is, as it can't be copied to the folder media"),
-            "project: " + in_tree("library/big.wav stays where it is, as it can't be copied to the folder media"),
+        (Lines { "project: "
+                + in_tree("shared/loop.wav stays where it is, as it can't be copied to the folder media (File too large)"),
+            "project: "
+                + in_tree("library/big.wav stays where it is, as it can't be copied to the folder media (File too large)"),
             "project: loop.wav can't be copied to the folder media of the project Song" }));
 
     // Now there is room, but not for what would be set aside.

@@ -4,6 +4,9 @@
 
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstring>
+
 #include "docs/project_files/safe_files.h"
 #include "files/paths/directory.h"
 #include "files/paths/names.h"
@@ -11,10 +14,11 @@
 
 static std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
 
-static void report(const std::string& file, const char* verb, const std::string& folder)
+static void report(const std::string& file, const char* verb, const std::string& folder, int reason = 0)
 {
-    error("project: %s stays where it is, as it can't be %s to the folder %s", file.c_str(), verb,
-        std::string(last_component(folder)).c_str());
+    auto why = reason == 0 ? std::string() : std::string(" (") + std::strerror(reason) + ')';
+    error("project: %s stays where it is, as it can't be %s to the folder %s%s", file.c_str(), verb,
+        std::string(last_component(folder)).c_str(), why.c_str());
 }
 
 Consolidator::Consolidator(ConsolidationPlan& plan, const std::string& project_folder)
@@ -63,10 +67,11 @@ bool Consolidator::make_copies()
             m_leftovers.erase(present);
             continue;
         }
+        errno = 0;
         auto pending =
             std::make_unique<PendingCopy>(copy.collective, copy.source, make_subfolder(m_root, consolidation_folder_name));
         if (!pending->is_whole()) {
-            report(copy.source, "copied", copy.folder);
+            report(copy.source, "copied", copy.folder, errno);
             is_whole = false;
         }
         m_pending.emplace_back(&copy, std::move(pending));

@@ -74,7 +74,7 @@ public:
     t_pathid project_folder();      // 0 without one
     std::string folder_name();
 
-    // False in a folder that holds more than the project. The user hears of that once, or whenever something was asked for.
+    // False in a folder that holds more than the project, or that is gone, and when none of its items is there. The user hears of that once, or whenever something was asked for.
     bool may_move_files(bool is_asked_for);
 
     // ---- its document (document.cpp) ----
