@@ -74,7 +74,8 @@ public:
     t_pathid project_folder();      // 0 without one
     std::string folder_name();
 
-    // False in a folder that holds more than the project, or that is gone, and when none of its items is there. The user hears of that once, or whenever something was asked for.
+    // False in a folder that holds more than the project. The user hears of that once, or whenever something was asked for. Then it is
+    // also false, and he hears why, when the folder has gone or none of the items is there.
     bool may_move_files(bool is_asked_for);
 
     // ---- its document (document.cpp) ----
