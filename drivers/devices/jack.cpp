@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <jack/jack.h>
+#include <jack/thread.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -12,6 +13,7 @@
 
 #include "calls.h"
 #include "converters.h"
+#include "jack_listeners.h"
 #include "library_device.h"
 #include "port_links.h"
 
@@ -29,6 +31,8 @@ struct Jack {
             set_error_function([](const char*) {});
             set_info_function([](const char*) {});
         }
+        if (set_thread_creator)
+            set_thread_creator(create_jack_thread);
     }
     bool is_there() const { return library && client_open; }
 
@@ -41,9 +45,11 @@ struct Jack {
 #define KIV_JACK(name) decltype(&jack_##name) name = find(decltype (&jack_##name)(), "jack_" #name)
     KIV_JACK(set_error_function);
     KIV_JACK(set_info_function);
+    KIV_JACK(set_thread_creator);
     KIV_JACK(client_open);
     KIV_JACK(client_close);
     KIV_JACK(activate);
+    KIV_JACK(deactivate);
     KIV_JACK(on_shutdown);
     KIV_JACK(set_process_callback);
     KIV_JACK(set_sample_rate_callback);
@@ -92,8 +98,11 @@ struct Client {
     }
     ~Client()
     {
-        if (handle)
-            jack().client_close(handle);
+        if (!handle)
+            return;
+        jack().deactivate(handle);      // it hears less from now on
+        wait_for_listener(m_listener);
+        jack().client_close(handle);
     }
     Client(const Client&) = delete;
     Client& operator=(const Client&) = delete;
@@ -108,6 +117,9 @@ struct Client {
     }
 
     jack_client_t* const handle;
+
+private:
+    const pid_t m_listener = newest_jack_thread();
 };
 
 // The ports of one client, or for an empty name those of the first.

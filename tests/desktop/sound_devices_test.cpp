@@ -1,6 +1,7 @@
 // The real program plays through ALSA and JACK, and keeps the choice of its driver.
 #include <algorithm>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <tuple>
 
@@ -328,6 +329,24 @@ TEST_F(SoundDevices, AnotherPortStandsInOnlyWhileTheUsersIsAway)
         server.stop_mixer();
         wait_for_links("system:capture_1", "system:playback_1");
     }
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(SoundDevices, JackOpensAgainAndAgainWhileOtherProgramsComeAndGo)
+{
+    JackServer server;
+    Program program;
+    server.plug_into(program);
+    Process others({ "sh", "-c", "trap exit TERM; while :; do timeout -s KILL 2 jack_lsp; done" }, program.environment);
+    program.preload("slow_news");
+    program.start();
+    send(program, "dsp drivername JACK;");
+    for (int time = 1; time <= 10; ++time) {
+        send(program, "dsp stop; dsp start; dsp status;");
+        ASSERT_TRUE(program.wait_for_line("audio o").starts_with("audio on")) << time;
+    }
+    others.signal(SIGTERM);
+    others.wait();
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -1,18 +1,13 @@
 #include "desktop/harness/keyboards.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
-
-#include "support/folders.h"
 
 namespace desktop {
 
 void Keyboards::plug_into(Program& program) const
 {
-    auto* options = std::getenv("ASAN_OPTIONS");      // the address sanitizer wants to be the first library
-    program.environment.push_back("ASAN_OPTIONS=" + std::string(options ? options : "") + ":verify_asan_link_order=0");
-    program.environment.push_back("LD_PRELOAD=" + in_build_folder("test-plugins/sequencer.so"));
+    program.preload("sequencer");
     program.environment.push_back("SEQUENCER=" + m_folder.path());
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <sstream>
@@ -38,6 +39,13 @@ Words Program::whole_environment() const
         "DBUS_SESSION_BUS_ADDRESS=disabled:", "WAYLAND_DISPLAY=" };
     all.insert(all.end(), environment.begin(), environment.end());
     return all;
+}
+
+void Program::preload(const std::string& library)
+{
+    auto* options = std::getenv("ASAN_OPTIONS");      // the address sanitizer wants to be the first library
+    environment.push_back("ASAN_OPTIONS=" + std::string(options ? options : "") + ":verify_asan_link_order=0");
+    environment.push_back("LD_PRELOAD=" + in_build_folder("test-plugins/" + library + ".so"));
 }
 
 void Program::start(const Words& arguments)

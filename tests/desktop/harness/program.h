@@ -17,8 +17,9 @@ public:
     // Returns when the program has started; its documents may still be loading. What the test wrote or copied into `home`
     // beside a document is found from it, such as in_build_folder("test-plugins/tally.kve").
     void start(const Words& arguments = {});
-    void open(const std::string& document);      // hands a document to the running program, as a second start does
-    void send(const std::string& messages);      // such as "kiv showclue; level 5;". Doesn't wait for their effect.
+    void preload(const std::string& library);      // one of the test plug-ins, for the next start
+    void open(const std::string& document);        // hands a document to the running program, as a second start does
+    void send(const std::string& messages);        // such as "kiv showclue; level 5;". Doesn't wait for their effect.
     Process start_again(const std::string& document) const;      // whose end shows who has taken the document
     int quit();                                                  // asks it to, and returns its exit status
     int wait_for_end();
