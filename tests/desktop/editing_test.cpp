@@ -164,6 +164,21 @@ TEST_F(EditingByHand, TheToolbarsArrowsAreForThePatcher)
     EXPECT_NE(clipboard().find("gate 3"), std::string::npos);
 }
 
+TEST_F(EditingByHand, ABoxWithoutTextIsAsHighAsALine)
+{
+    open(0);
+    move(at(60, 300));
+    key("n");      // a new one that gets no text
+    click(at(350, 260));
+    for (auto* name : { "Return", "ctrl+a", "Delete" })
+        key(name);
+    auto found = contents();
+    std::smatch heights;
+    ASSERT_TRUE(std::regex_search(found, heights, std::regex(R"(60,300,\d+,(\d+) .*300,250,100,(\d+))"))) << found;
+    EXPECT_GT(std::stoi(heights[1]), 14) << found;
+    EXPECT_EQ(heights[1], heights[2]) << found;
+}
+
 TEST_F(EditingByHand, KeysMakeBoxesThatCanBeJoinedAndPlayed)
 {
     program.start({ example("scratch.kivpat") });

@@ -60,7 +60,7 @@ double size_in_points(t_jbox* b, double size);      // converts a font size read
 struct TextLayout {
     double width, height;
     int32_t lines = 0;
-    double least_width = 0;
+    double least_width = 0, least_height = 0;      // for one letter
 };
 TextLayout lay_out_text(t_jbox* b, double width, double height);         // only for a box with a text field
 void jbox_bfixwidth(t_jbox* b);                                          // fits both rectangles to the text

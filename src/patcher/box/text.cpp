@@ -85,8 +85,8 @@ void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept
 static TextLayout ask_layout(t_jbox* b, double width, double height, t_symbol* question)
 {
     TextLayout layout { width, height };
-    double least_height;
-    object_method(b->textfield, question, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &least_height);
+    object_method(
+        b->textfield, question, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &layout.least_height);
     return layout;
 }
 

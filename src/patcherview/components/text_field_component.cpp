@@ -177,7 +177,8 @@ void TextfieldComponent::fitBoxToText()
     auto layout = lay_out_text(m_box.box(), available, r.height);
     if (layout.least_width > r.width)
         layout = lay_out_text(m_box.box(), std::max(available, r.width = layout.least_width), r.height);
-    double size[] { r.x, r.y, layout.width > r.width ? layout.width + spare : r.width, layout.height };
+    double size[] { r.x, r.y, layout.width > r.width ? layout.width + spare : r.width,
+        std::max(layout.height, layout.least_height) };
     object_attr_setdouble_array(m_box.box(), m_view->presentation ? sym::presentation_rect : sym::patching_rect, 4, size);
 }
 

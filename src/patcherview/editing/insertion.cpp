@@ -145,6 +145,14 @@ void t_jpatchercontroller::avoid_overlap(Boxes boxes)
 
 // ---- new boxes ------------------------------------------------------------------------------------------------------
 
+// A new box is as high as the text that it is going to have.
+static void make_room_for_line(t_jbox* b)
+{
+    t_rect rect = *jbox_rect(b, sym::patching_rect);
+    rect.height = std::max(rect.height, lay_out_text(b, rect.width, rect.height).least_height);
+    jbox_setrect(b, sym::patching_rect, rect);
+}
+
 t_word t_jpatchercontroller::insert(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty())
@@ -155,6 +163,10 @@ t_word t_jpatchercontroller::insert(t_symbol*, kiv::Atoms atoms)
         t_atom made;
         patcher->new_object(sym::newobject, { &atom, 1 }, &made);
     }
+    if (!is_replaying())
+        for (auto* b : captured.boxes())
+            if (is_typed_into(b))
+                make_room_for_line(b);
     arrange_new(atom_getlong(&atoms[0]), captured.boxes());
     return transaction.end();
 }
