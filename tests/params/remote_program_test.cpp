@@ -145,7 +145,7 @@ TEST_F(RemoteProgram, StartsItsServerWhenTheSearchPathChanges)
     drive(asked, asked.pipe());
 
     auto port = free_port();
-    auto say_done = "kiv nosuchmessage;"s;
+    auto say_done = "kiv hidesubs; kiv nosuchmessage;"s;
     Copy unchanged(say_done, { "/sms", port }), unasked(change + say_done, { "/home/a/sms " + port + " /x.kivpat" });
     EXPECT_TRUE(unchanged.says("doesn't understand \"nosuchmessage\""));
     EXPECT_TRUE(unasked.says("doesn't understand \"nosuchmessage\""));
