@@ -9,15 +9,18 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <mutex>
 #include <string_view>
 #include <thread>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "core/hooks.h"
 #include "files/io/file_watcher.h"
+#include "files/paths/names.h"
 #include "system/scheduler/systimer.h"
 #include "system/threads/threads.h"
 
@@ -37,6 +40,12 @@ int64_t date_of(const std::string& name)
     return stat(name.c_str(), &status) == 0 ? status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec : -1;
 }
 
+bool is_there(const std::string& folder)
+{
+    struct stat status;
+    return stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
 // The inotify watches and their reports. Everything is guarded by the lock, which is held for moments only. The descriptors
 // stay open as long as the program runs.
 class Reports {
@@ -51,14 +60,23 @@ public:
     bool is_announced = false;      // the main thread will look for notices
 
 private:
+    struct Awaited {
+        WatchedFolder* folder;
+        std::string name;      // a full one
+    };
+
     bool watch(WatchedFolder& folder);
     void change(WatchedFolder& folder, bool names);
     void report(const inotify_event& event);
+    bool await(WatchedFolder& folder, const std::string& name);
+    void end_watching(WatchedFolder& folder);
+    void end_waiting(WatchedFolder& folder);
+    void forget_unneeded(int number);
     void lose(int number, bool with_inner);
+    void lose_awaited(int number, std::string_view name = {});
+    void lose_all(const std::vector<WatchedFolder*>& folders, bool with_inner);
     void lose_one(WatchedFolder* folder);
-    void lose_inner(const std::vector<std::string>& names);
-    void lose_link(int number, std::string_view name);
-    void release(std::unordered_multimap<int, WatchedFolder*>& folders, int& number, WatchedFolder* folder);
+    template<class Test> void lose_if(Test is_lost);
     void compare_dates();
     int64_t next_notice() const;
     void serve();
@@ -69,7 +87,7 @@ private:
     std::atomic<bool> m_is_over = false;
     std::thread m_thread;
     std::unordered_multimap<int, WatchedFolder*> m_by_number;      // several for the same folder
-    std::unordered_multimap<int, WatchedFolder*> m_links;          // by their link_number
+    std::unordered_multimap<int, Awaited> m_awaited;               // by their link_number
     std::vector<WatchedFolder*> m_unwatched;
     std::vector<WatchedFolder*> m_with_notices;
 };
@@ -80,29 +98,62 @@ Reports& reports()
     return reports;
 }
 
-bool Reports::watch(WatchedFolder& folder)
+std::string folder_of(const std::string& name) { return name.substr(0, std::max<size_t>(name.rfind('/'), 1)); }
+
+// Hears when something of this name, which is the watched folder's or begins it, comes or goes.
+bool Reports::await(WatchedFolder& folder, const std::string& name)
 {
-    folder.number = m_queue < 0 ? -1 : inotify_add_watch(m_queue, folder.name.c_str(), watched_changes);
-    if (folder.number < 0)
-        return false;
-    m_by_number.emplace(folder.number, &folder);
-    if (struct stat status; lstat(folder.name.c_str(), &status) == 0 && S_ISLNK(status.st_mode)) {
-        folder.link_number =
-            inotify_add_watch(m_queue, folder.name.substr(0, folder.name.rfind('/') + 1).c_str(), watched_changes);
-        m_links.emplace(folder.link_number, &folder);
-    }
-    return true;
+    folder.link_number = inotify_add_watch(m_queue, folder_of(name).c_str(), watched_changes);
+    if (folder.link_number >= 0)
+        m_awaited.emplace(folder.link_number, Awaited { &folder, name });
+    return folder.link_number >= 0;
 }
 
-void Reports::release(std::unordered_multimap<int, WatchedFolder*>& folders, int& number, WatchedFolder* folder)
+// False when only its date can tell of changes. One that is missing is awaited from the nearest folder around that is there.
+bool Reports::watch(WatchedFolder& folder)
 {
-    if (number < 0)
-        return;
-    auto [first, last] = folders.equal_range(number);
-    folders.erase(std::find_if(first, last, [=](auto& entry) { return entry.second == folder; }));
-    if (!m_by_number.contains(number) && !m_links.contains(number))
+    folder.number = inotify_add_watch(m_queue, folder.name.c_str(), watched_changes);
+    if (folder.number >= 0) {
+        m_by_number.emplace(folder.number, &folder);
+        if (struct stat status;
+            lstat(folder.name.c_str(), &status) == 0 && S_ISLNK(status.st_mode))      // it watches where that leads
+            await(folder, folder.name);
+        return true;
+    }
+    for (auto name = folder.name; (errno == ENOENT || errno == ENOTDIR) && name.size() > 1; name = folder_of(name))
+        if (await(folder, name)) {
+            if (!is_there(name))
+                return true;
+            end_waiting(folder);      // it has just come
+            return false;
+        }
+    return false;
+}
+
+void Reports::forget_unneeded(int number)
+{
+    if (!m_by_number.contains(number) && !m_awaited.contains(number))
         inotify_rm_watch(m_queue, number);
-    number = -1;
+}
+
+void Reports::end_watching(WatchedFolder& folder)
+{
+    int number = std::exchange(folder.number, -1);
+    auto [first, last] = m_by_number.equal_range(number);
+    if (auto found = std::find_if(first, last, [&](auto& entry) { return entry.second == &folder; }); found != last) {
+        m_by_number.erase(found);
+        forget_unneeded(number);
+    }
+}
+
+void Reports::end_waiting(WatchedFolder& folder)
+{
+    int number = std::exchange(folder.link_number, -1);
+    auto [first, last] = m_awaited.equal_range(number);
+    if (auto found = std::find_if(first, last, [&](auto& entry) { return entry.second.folder == &folder; }); found != last) {
+        m_awaited.erase(found);
+        forget_unneeded(number);
+    }
 }
 
 void Reports::begin(WatchedFolder* folder)
@@ -125,8 +176,8 @@ void Reports::end(WatchedFolder* folder)
 {
     std::erase(m_unwatched, folder);
     std::erase(m_with_notices, folder);
-    release(m_links, folder->link_number, folder);
-    release(m_by_number, folder->number, folder);
+    end_waiting(*folder);
+    end_watching(*folder);
 }
 
 void Reports::change(WatchedFolder& folder, bool names)
@@ -147,70 +198,69 @@ void Reports::report(const inotify_event& event)
     if (event.mask & IN_Q_OVERFLOW) {      // reports were lost
         for (auto& [number, folder] : m_by_number)
             change(*folder, true);
-        return;
+        return lose_if([](auto& folder) { return folder.link_number >= 0; });
     }
     auto [first, last] = m_by_number.equal_range(event.wd);
     for (auto at = first; at != last; ++at)
         change(*at->second, event.mask & name_changes);
     if (event.len != 0 && event.mask & name_changes)
-        lose_link(event.wd, event.name);
-    if (event.mask & (IN_IGNORED | IN_MOVE_SELF))
+        lose_awaited(event.wd, event.name);
+    if (event.mask & (IN_IGNORED | IN_MOVE_SELF)) {
         lose(event.wd, event.mask & IN_MOVE_SELF);
+        lose_awaited(event.wd);
+    }
 }
 
 void Reports::lose_one(WatchedFolder* folder)
 {
-    release(m_links, folder->link_number, folder);
-    folder->number = -1;
+    end_watching(*folder);
+    end_waiting(*folder);
     folder->date = -1;
     m_unwatched.push_back(folder);
 }
 
-void Reports::lose_inner(const std::vector<std::string>& names)
+template<class Test> void Reports::lose_if(Test is_lost)
 {
-    std::erase_if(m_by_number, [&](auto& entry) {
-        bool is_inside =
-            std::any_of(names.begin(), names.end(), [&](auto& name) { return entry.second->name.starts_with(name + '/'); });
-        if (is_inside)
-            lose_one(entry.second);
-        return is_inside;
-    });
+    std::unordered_set<WatchedFolder*> lost;
+    for (auto& [number, folder] : m_by_number)
+        if (is_lost(*folder))
+            lost.insert(folder);
+    for (auto& [number, awaited] : m_awaited)
+        if (is_lost(*awaited.folder))
+            lost.insert(awaited.folder);
+    for (auto* folder : lost)
+        lose_one(folder);
 }
 
 // Drops the watch of a folder that has left its place; another may come there. inotify reports nothing for the folders inside
 // one that was moved.
 void Reports::lose(int number, bool with_inner)
 {
-    std::vector<std::string> names;
+    std::vector<WatchedFolder*> lost;
     auto [first, last] = m_by_number.equal_range(number);
-    std::vector<std::pair<int, WatchedFolder*>> lost(first, last);
-    m_by_number.erase(first, last);
-    for (auto& [_, folder] : lost) {
-        names.push_back(folder->name);
-        lose_one(folder);
-    }
-    if (!with_inner)
-        return;
-    inotify_rm_watch(m_queue, number);
-    lose_inner(names);
+    std::transform(first, last, std::back_inserter(lost), [](auto& entry) { return entry.second; });
+    lose_all(lost, with_inner);
 }
 
-// The same for a link: it may lead to another folder now, or be one.
-void Reports::lose_link(int number, std::string_view name)
+// Looks anew for those that wait for something of this name, or for anything, in the folder of this number.
+void Reports::lose_awaited(int number, std::string_view name)
 {
     std::vector<WatchedFolder*> lost;
-    auto [first, last] = m_links.equal_range(number);
+    auto [first, last] = m_awaited.equal_range(number);
     for (auto at = first; at != last; ++at)
-        if (std::string_view(at->second->name).ends_with('/' + std::string(name)))
-            lost.push_back(at->second);
-    std::vector<std::string> names;
-    for (auto* folder : lost) {
-        release(m_by_number, folder->number, folder);
+        if (name.empty() || last_component(at->second.name) == name)
+            lost.push_back(at->second.folder);
+    lose_all(lost, true);
+}
+
+void Reports::lose_all(const std::vector<WatchedFolder*>& folders, bool with_inner)
+{
+    for (auto* folder : folders)
         lose_one(folder);
-        names.push_back(folder->name);
-    }
-    if (!lost.empty())
-        lose_inner(names);
+    if (with_inner && !folders.empty())
+        lose_if([&](auto& inner) {
+            return std::ranges::any_of(folders, [&](auto* folder) { return inner.name.starts_with(folder->name + '/'); });
+        });
 }
 
 void Reports::take()
@@ -231,11 +281,10 @@ void Reports::compare_dates()
 {
     std::erase_if(m_unwatched, [this](WatchedFolder* folder) {
         int64_t date = date_of(folder->name);
-        if (date == folder->date)
-            return false;
-        folder->date = date;
-        change(*folder, true);
-        return date >= 0 && watch(*folder);      // perhaps it can be watched now
+        bool has_changed = std::exchange(folder->date, date) != date;
+        if (has_changed)
+            change(*folder, true);
+        return (has_changed || date < 0) && watch(*folder);      // perhaps it can be watched now
     });
 }
 

@@ -15,9 +15,10 @@ struct WatchedFolder {
     std::atomic<uint32_t> renewals = 0;      // how often names in it have changed
 
     // The rest belongs to folder_watch.cpp.
-    int number = -1;           // inotify's; -1 when it can't watch this folder
-    int link_number = -1;      // that of the folder around, when the name is a link's: inotify watches where it leads
-    int64_t date = 0;          // compared instead when the folder can't be watched
+    int number = -1;      // inotify's; -1 when it can't watch this folder
+    int link_number =
+        -1;                // that of a folder around, where what this one's name says may come or go: it is missing, or a link
+    int64_t date = 0;      // compared instead when the folder can't be watched
     int64_t quiet_at = 0;      // in milliseconds; 0 while nothing has happened
 };
 
