@@ -158,7 +158,7 @@ protected:
             take_snapshot(x, folder);
         settle();
         for (auto& line : posted())
-            EXPECT_EQ(line.find("stays as it is"), line.npos) << "the plan was refused";
+            EXPECT_EQ(line.find("might stand for other files"), line.npos) << line;
     }
 
     void take_snapshot(t_project* x, const std::string& folder)
@@ -167,8 +167,8 @@ protected:
         archive_name = in_tree("archives/" + folder.substr(0, folder.find('/')) + ".kivzip");
         t_atom unread;
         object_method_typed(x, gensym("snapshot"), 0, nullptr, &unread);
-        if (!fs::exists(archive_name)) {      // when two files that stay need one place
-            EXPECT_EQ(posted().back(), "Song: could not create project snapshot");
+        if (!fs::exists(archive_name)) {      // when two files that stay need one place, or when there is nothing in the project
+            EXPECT_TRUE(before.empty() || posted().back() == "Song: could not create project snapshot");
             return;
         }
         auto* unpacked = project_openzip(archive_name.c_str(), 0);

@@ -135,7 +135,7 @@ void Consolidator::change_items()
 bool Consolidator::carry_out()
 {
     if (m_plan.is_refused())
-        error("project: %s stays as it is, since names in it would stand for other files", m_root.c_str());
+        error("project: %s stays as it is, since names in it might stand for other files", m_root.c_str());
     for (auto& file : m_plan.refused())
         error("project: %s isn't copied, since names would stand for other files then", file.c_str());
     if (!make_copies()) {

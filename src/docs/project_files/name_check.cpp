@@ -38,25 +38,6 @@ std::string_view end_of_way(std::string_view way, ptrdiff_t folders)
     return way.substr(slash + 1);      // all of it behind npos
 }
 
-// Each folder is asked once, as the innermost one that it is.
-NameCheck::Surroundings place_in(const NameCheck::Surroundings* around, const std::string& patcher)
-{
-    t_pathid folder = path_newid(folder_of(patcher));
-    NameCheck::Surroundings place { { folder }, around ? around->document : folder };
-    if (around)
-        std::ranges::remove_copy(around->folders, std::back_inserter(place.folders), folder);
-    return place;
-}
-
-// A folder that a plan makes belongs to the project around it.
-Place place_of_folder(t_pathid folder, uint32_t renewals)
-{
-    auto there = full_name_in(folder, "");
-    while (there.size() > 1 && !is_folder(there))
-        there = folder_of(there);
-    return { folder, project_folderaround(path_newid(there), renewals) };
-}
-
 }
 
 NameCheck::NameCheck(const ProjectFiles& files, t_pathid project_folder)
@@ -94,9 +75,12 @@ const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patch
     return known->second;
 }
 
-std::vector<std::string> NameCheck::names_made_from(const std::string& word) const
+const std::vector<std::string>& NameCheck::names_made_from(const std::string& word)
 {
-    std::vector<std::string> names;
+    auto [known, is_new] = m_made.try_emplace(word);
+    auto& names = known->second;
+    if (!is_new)
+        return names;
     NamePattern pattern(name_key(word));
     if (!pattern.has_gaps())
         return names;
@@ -128,50 +112,126 @@ bool NameCheck::means_foreign_patcher(const std::string& word)
     return known->second;
 }
 
-// Only names of known files are asked for: those of the project, and those beside patchers from elsewhere.
-std::set<NameCheck::Question> NameCheck::questions_of(const Stand& stand)
+void NameCheck::add_questions(const Word& word, const Names& names, Questions& questions)
 {
-    std::vector<const Names*> known { &m_names };
-    for (t_pathid folder : stand.now.folders)
-        if (!is_in_folder(m_root, full_name_in(folder, "")))
-            known.push_back(&names_beside(folder));
-    std::set<Question> questions;
-    for (auto& word : words_in(stand.patcher)) {
-        for (auto& name : word.made)
-            questions.insert({ name });
-        auto& own = formats_of_suffix(suffix_of(word.key));
-        for (auto* names : known) {
-            bool is_there = names->keys.contains(word.key);
-            if (is_there)
-                questions.insert({ word.text });
-            auto found = names->formats_by_base.find(own.empty() ? word.key : word.base);
-            if (found == names->formats_by_base.end())
-                continue;
-            for (auto* format : found->second)
-                if (own.empty() && format->flags & FORMAT_HIDDEN)      // which some boxes complete themselves
-                    questions.insert({ word.text + format->suffix->name });
-                else if (own.empty())
-                    questions.insert({ word.text, { format->type } });
-                else if (!is_there && format->kind == own.front()->kind)      // "take.wav" stands for "take.aif" as well
-                    questions.insert({ word.text, { own.front()->type, format->type } });
+    auto& own = formats_of_suffix(suffix_of(word.key));
+    bool is_there = names.keys.contains(word.key);
+    if (is_there)
+        questions.insert({ word.text });
+    auto found = names.formats_by_base.find(own.empty() ? word.key : word.base);
+    if (found == names.formats_by_base.end())
+        return;
+    for (auto* format : found->second)
+        if (own.empty() && format->flags & FORMAT_HIDDEN)      // which some boxes complete themselves
+            questions.insert({ word.text + format->suffix->name });
+        else if (own.empty())
+            questions.insert({ word.text, { format->type } });
+        else if (!is_there && format->kind == own.front()->kind)      // "take.wav" stands for "take.aif" as well
+            questions.insert({ word.text, { own.front()->type, format->type } });
+}
+
+// Only names of known files are asked for: those of the project, and those beside patchers from elsewhere.
+NameCheck::Questions NameCheck::questions_of(const Stand& stand)
+{
+    auto [known, is_new] = m_questions.try_emplace(stand.patcher);
+    if (is_new)
+        for (auto& word : words_in(stand.patcher)) {
+            add_questions(word, m_names, known->second);
+            for (auto& name : word.made)
+                known->second.insert({ name });
+            if (means_foreign_patcher(word.text))
+                known->second.insert({ word.text, { std::begin(patcher_texts), std::end(patcher_texts) } });
         }
-        if (means_foreign_patcher(word.text))
-            questions.insert({ word.text, { std::begin(patcher_texts), std::end(patcher_texts) } });
-    }
+    auto questions = known->second;
+    for (t_pathid folder : stand.now.all_folders())
+        if (!is_in_folder(m_root, full_name_in(folder, "")))
+            for (auto& word : words_in(stand.patcher))
+                add_questions(word, names_beside(folder), questions);
     return questions;
+}
+
+// A folder that a plan makes belongs to the project around it.
+const Place& NameCheck::place_of_folder(t_pathid folder)
+{
+    auto [known, is_new] = m_places.try_emplace(folder);
+    if (is_new) {
+        auto there = full_name_in(folder, "");
+        while (there.size() > 1 && !is_folder(there))
+            there = folder_of(there);
+        known->second = { folder, project_folderaround(path_newid(there), take_folder_reports()) };
+    }
+    return known->second;
 }
 
 const Asker& NameCheck::asker_at(const Surroundings& place)
 {
     auto [known, is_new] = m_askers.try_emplace(place);
     if (is_new) {
-        uint32_t renewals = take_folder_reports();
         std::vector<Place> around;
-        for (t_pathid folder : place.folders)
-            around.push_back(place_of_folder(folder, renewals));
-        known->second = asker_in(around, place_of_folder(place.document, renewals), m_files.project);
+        for (t_pathid folder : place.all_folders())
+            around.push_back(place_of_folder(folder));
+        known->second = asker_in(around, place_of_folder(place.document), m_files.project);
     }
     return known->second;
+}
+
+std::vector<t_pathid> NameCheck::Surroundings::all_folders() const
+{
+    auto all = folders;
+    if (std::ranges::find(all, document) == all.end())
+        all.push_back(document);
+    return all;
+}
+
+// Each folder is asked once, as the innermost one that it is. One of the project's is left out when it would answer as the project does,
+// or as a folder further in: there would be no end of ways through patchers that stand in each other.
+NameCheck::Surroundings NameCheck::place_in(const RivalFiles& rivals, const Surroundings* around, const std::string& patcher)
+{
+    t_pathid own = path_newid(folder_of(patcher));
+    if (!around)
+        return { {}, own, own };
+    std::vector<t_pathid> folders { own };
+    std::ranges::remove_copy(around->folders, std::back_inserter(folders), own);
+    std::unordered_set<std::string_view> answered;
+    bool is_projects = is_in_folder(m_root, full_name_in(around->document, ""));
+    auto is_needed = [&](t_pathid folder) {
+        bool is_needed = !is_projects || place_of_folder(folder).project != m_folder;
+        if (auto found = rivals.find(folder); found != rivals.end())
+            for (auto& name : found->second)
+                is_needed |= answered.insert(name).second;
+        return is_needed;
+    };
+    Surroundings place { {}, around->document, around->document };
+    for (t_pathid folder : folders)
+        if (folder == place.document || is_needed(folder))
+            place.folders.push_back(folder);
+    if (!place.folders.empty() && place.folders.back() == place.document)
+        place.folders.pop_back();
+    bool is_further_in = std::ranges::find(place.folders, place.document) != place.folders.end();
+    if (!is_further_in && place.document != m_folder && !is_needed(place.document))
+        place.needed_document = 0;
+    return place;
+}
+
+// Of names that the project finds in several folders, or looks for elsewhere.
+NameCheck::RivalFiles NameCheck::rivals_in(SearchCache& cache, const ItemList& items) const
+{
+    auto files = cache.files();
+    std::unordered_map<std::string, t_pathid> folders;
+    std::unordered_set<std::string> bases;
+    for (auto& file : files)
+        if (auto base = base_of(file.name); folders.try_emplace(base, file.path).first->second != file.path)
+            bases.insert(base);
+    for (auto* item : items.all())
+        if (!item->is_local || item->path != 0)
+            bases.insert(base_of(item->name->name));
+    RivalFiles rivals;
+    for (auto& file : files)
+        if (bases.contains(base_of(file.name)))
+            for (auto folder = full_name_in(file.path, ""), way = name_key(file.name); is_in_folder(m_root, folder);
+                 way = name_key(last_component(folder)) + '/' + way, folder = folder_of(folder))
+                rivals[path_findid(folder)].push_back(way);
+    return rivals;
 }
 
 bool NameCheck::is_same_file(const std::string& before, const std::string& after)
@@ -198,6 +258,12 @@ private:
         std::string now, then, then_from;      // full names; the last is of what lies there now
     };
 
+    struct Visit {
+        const Stand* stand;
+        size_t around;      // the number of the one in which it stands
+        bool moves;
+    };
+
     void ask_for_items();
     void ask_for_documents(const std::vector<FileMove>& moves);
     void visit(size_t number);
@@ -205,22 +271,25 @@ private:
     Answer answer(const Asker& now, const Asker& then, const Question& question);
     void follow(const Question& question, const Answer& answer, size_t asker);
 
-    static constexpr size_t nobody = SIZE_MAX;
+    static constexpr size_t nobody = SIZE_MAX, most_visits = 10000;
 
     NameCheck& m_check;
     const ItemList* m_items;      // null: there is no plan
     SearchCache m_planned_cache;
+    const RivalFiles m_present_rivals, m_planned_rivals;
     const uint32_t m_renewals = take_folder_reports();
     std::unordered_map<std::string, std::string> m_sources;
     std::unordered_set<std::string> m_touched;      // bases of names
     std::set<Stand> m_known;
-    std::vector<std::pair<const Stand*, size_t>> m_stands;      // with those around them
+    std::vector<Visit> m_visits;
 };
 
 NameCheck::Walk::Walk(NameCheck& check, const std::vector<FileMove>& moves, const ItemList* items)
     : m_check(check)
     , m_items(items)
     , m_planned_cache(check.m_files.search_cache, moves)
+    , m_present_rivals(check.rivals_in(check.m_files.search_cache, check.m_files.items))
+    , m_planned_rivals(items ? check.rivals_in(m_planned_cache, *items) : m_present_rivals)
 {
     for (auto& [from, to, is_copy] : moves) {
         m_sources[to] = from;
@@ -229,14 +298,20 @@ NameCheck::Walk::Walk(NameCheck& check, const std::vector<FileMove>& moves, cons
         if (is_copy)
             m_check.m_names.add(last_component(to));
     }
+    m_check.m_questions.clear();      // those names may be asked for now
     for (auto* item : items ? items->all() : std::vector<t_projectitem*>())
         if (auto* present = check.m_files.items.find(item->name->name);
             present && (present->path != item->path || present->is_local != item->is_local))
             m_touched.insert(base_of(item->name->name));
     ask_for_items();
     ask_for_documents(moves);
-    for (size_t i = 0; i < m_stands.size(); ++i)
+    for (size_t i = 0; i < m_visits.size(); ++i) {
+        if (i == most_visits) {
+            lost = { { {}, check.m_root } };      // nobody can tell
+            return;
+        }
         visit(i);
+    }
 }
 
 std::string NameCheck::Walk::found_by(const Asker& asker, const Question& question)
@@ -295,21 +370,22 @@ void NameCheck::Walk::follow(const Question& question, const Answer& answer, siz
     used.insert(now);
     if (!m_check.is_same_file(now, then_from)) {
         LostName name { question.name, now, m_touched.contains(base_of(question.name)) };
-        for (size_t number = asker; number != nobody; number = m_stands[number].second)
-            if (auto& stand = *m_stands[number].first; stand.now.folders.front() != stand.then.folders.front())
-                name.movers.push_back(stand.patcher);
+        for (size_t number = asker; number != nobody; number = m_visits[number].around)
+            if (m_visits[number].moves)
+                name.movers.push_back(m_visits[number].stand->patcher);
         lost.push_back(std::move(name));
     } else if (is_patcher_file(now) || m_check.m_documents.contains(now)) {
-        auto* around = asker == nobody ? nullptr : m_stands[asker].first;
-        Stand stand { now, place_in(around ? &around->now : nullptr, now), place_in(around ? &around->then : nullptr, then) };
+        auto* around = asker == nobody ? nullptr : m_visits[asker].stand;
+        Stand stand { now, m_check.place_in(m_present_rivals, around ? &around->now : nullptr, now),
+            m_check.place_in(m_planned_rivals, around ? &around->then : nullptr, then) };
         if (auto [known, is_new] = m_known.insert(std::move(stand)); is_new)
-            m_stands.emplace_back(&*known, asker);
+            m_visits.push_back({ &*known, asker, folder_of(now) != folder_of(then) });
     }
 }
 
 void NameCheck::Walk::visit(size_t number)
 {
-    auto& stand = *m_stands[number].first;
+    auto& stand = *m_visits[number].stand;
     auto &now = m_check.asker_at(stand.now), &then = m_check.asker_at(stand.then);
     for (auto& question : m_check.questions_of(stand))
         follow(question, answer(now, then, question), number);
@@ -317,11 +393,16 @@ void NameCheck::Walk::visit(size_t number)
 
 // ---- answers ------------------------------------------------------------------------------------------------------------
 
-std::unordered_set<std::string> NameCheck::used_files() { return std::move(Walk(*this, {}, nullptr).used); }
+std::unordered_set<std::string> NameCheck::used_files()
+{
+    Walk walk(*this, {}, nullptr);
+    m_is_endless = !walk.lost.empty();
+    return std::move(walk.used);
+}
 
 std::vector<LostName> NameCheck::lost_names(const std::vector<FileMove>& moves, const ItemList& items)
 {
-    return std::move(Walk(*this, moves, &items).lost);
+    return m_is_endless ? std::vector<LostName> { { {}, m_root } } : std::move(Walk(*this, moves, &items).lost);
 }
 
 void HeldFiles::add(const std::vector<LostName>& lost)

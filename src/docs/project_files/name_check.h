@@ -1,14 +1,15 @@
 // Whether the patchers of a project still get the same files for their names when its folder has changed.
 //
-// Every patcher is followed from the project's items and open actions on, as it would stand in the patchers that need it, and each word in its text may
-// be a name. Whoever it is, he asks by the very look-up that the program uses (files/search/asking.h), once for the folder as it lies
-// there, and once for what a plan makes of it. Nothing is touched.
+// Every patcher is followed from the project's items and open actions on, as it would stand in the patchers that need it, and each word
+// in its text may be a name. Whoever it is, he asks by the very look-up that the program uses (files/search/asking.h), once for the
+// folder as it lies there, and once for what a plan makes of it. Nothing is touched.
 #pragma once
 
 #include <map>
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -32,24 +33,32 @@ public:
     // What is found now, wherever it lies.
     std::unordered_set<std::string> used_files();
 
+    // None when all get the same. For patchers that stand in each other in too many ways, that of the project folder.
     std::vector<LostName> lost_names(const std::vector<FileMove>& moves, const ItemList& items);
 
-    struct Surroundings {      // the folders of a patcher and of those around it, from the inside out, and the document's
-        std::vector<t_pathid> folders;
-        t_pathid document;
-        auto operator<=>(const Surroundings&) const = default;
-    };
-
 private:
+    struct Surroundings {                   // of a patcher
+        std::vector<t_pathid> folders;      // its own, and those of the patchers around it, from the inside out
+        t_pathid document;                  // the folder of the outermost one, which may be asked last
+        t_pathid needed_document;           // the same, or 0 when any other of the project's would do
+
+        std::vector<t_pathid> all_folders() const;
+        auto operator<=>(const Surroundings& other) const
+        {
+            return std::tie(folders, needed_document) <=> std::tie(other.folders, other.needed_document);
+        }
+        bool operator==(const Surroundings& other) const { return (*this <=> other) == 0; }
+    };
     struct Word {
-        std::string text, key, base;        // the last two of the name behind its folders
-        std::vector<std::string> made;      // names of the project's files that may be put together from it
+        std::string text, key, base;               // the last two of the name behind its folders
+        const std::vector<std::string>& made;      // names of the project's files that may be put together from it
     };
     struct Question {
         std::string name;
         std::vector<uint32_t> types;
         auto operator<=>(const Question&) const = default;
     };
+    using Questions = std::set<Question>;
     struct Stand {      // a patcher where it stands
         std::string patcher;
         Surroundings now, then;
@@ -60,13 +69,18 @@ private:
         std::unordered_map<std::string, std::set<const FileFormat*>> formats_by_base;
         void add(std::string_view file);
     };
+    using RivalFiles = std::unordered_map<t_pathid, std::vector<std::string>>;      // by the ways to them from each folder around
     class Walk;
 
     const std::vector<Word>& words_in(const std::string& patcher);
-    std::vector<std::string> names_made_from(const std::string& word) const;
-    std::set<Question> questions_of(const Stand& stand);
+    const std::vector<std::string>& names_made_from(const std::string& word);
+    void add_questions(const Word& word, const Names& names, Questions& questions);
+    Questions questions_of(const Stand& stand);
     bool means_foreign_patcher(const std::string& word);
     const Names& names_beside(t_pathid folder);
+    RivalFiles rivals_in(SearchCache& cache, const ItemList& items) const;
+    Surroundings place_in(const RivalFiles& rivals, const Surroundings* around, const std::string& patcher);
+    const Place& place_of_folder(t_pathid folder);
     const Asker& asker_at(const Surroundings& place);
     bool is_same_file(const std::string& before, const std::string& after);
 
@@ -76,11 +90,15 @@ private:
     std::set<std::string> m_documents;
     Names m_names;                        // of all that the project finds
     std::vector<std::string> m_ways;      // from its folder to the files there, as keys
+    std::unordered_map<std::string, std::vector<std::string>> m_made;
     std::unordered_map<std::string, std::vector<Word>> m_words;
+    std::unordered_map<std::string, Questions> m_questions;      // by patchers
     std::unordered_map<std::string, bool> m_foreign_patchers;
     std::unordered_map<t_pathid, Names> m_beside;
+    std::unordered_map<t_pathid, Place> m_places;
     std::map<Surroundings, Asker> m_askers;
     std::map<std::pair<std::string, std::string>, bool> m_equal;
+    bool m_is_endless = false;      // the patchers stand in each other in too many ways
 };
 
 // What stays where it is, since somebody would lose it otherwise. In the end that may be all.

@@ -78,6 +78,8 @@ void Tidying::make_plan(t_pathid project_folder)
         for (auto& file : m_listing)
             if (held.hold(file.full_name()))
                 file.category = nullptr;
+        if (held.hold_all())
+            error("project: %s stays as it is, since names in it might stand for other files", m_root.c_str());
     }
 }
 
