@@ -23,7 +23,7 @@ int32_t midi_message_length(uint8_t status)
     return (status & 0xE0) == 0xC0 ? 2 : 3;
 }
 
-MidiBytes::MidiBytes(const MidiEvent& event, bool& is_in_sysex)
+MidiEventBytes::MidiEventBytes(const MidiEvent& event, bool& is_in_sysex)
     : bytes { event.status, event.data[0], event.data[1], event.data[2] }
 {
     if (event.status == MidiEvent::filler)
@@ -295,7 +295,7 @@ std::string MidiSequence::file() const
         fraction &= 0x3FF;
 
         bool continues = is_in_sysex;
-        MidiBytes message(event, is_in_sysex);
+        MidiEventBytes message(event, is_in_sysex);
         std::string_view bytes(reinterpret_cast<const char*>(message.bytes), size_t(message.count));
         if (bytes.empty() || (!continues && event.status > 0xF0))      // files can't hold other system messages
             continue;
@@ -358,7 +358,7 @@ std::vector<t_atom> MidiSequence::text() const
     bool is_in_sysex = false;
     for (auto& event : m_events) {
         time += event.delay;
-        MidiBytes message(event, is_in_sysex);
+        MidiEventBytes message(event, is_in_sysex);
         if (message.count == 0)
             continue;
         lines.push_back(as_atom(time));

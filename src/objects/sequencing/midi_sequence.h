@@ -26,8 +26,8 @@ struct MidiEvent {
 int32_t midi_message_length(uint8_t status);
 
 // The bytes that an event stands for. `is_in_sysex` is kept from one event to the next.
-struct MidiBytes {
-    MidiBytes(const MidiEvent& event, bool& is_in_sysex);
+struct MidiEventBytes {
+    MidiEventBytes(const MidiEvent& event, bool& is_in_sysex);
     int32_t count = 0;
     uint8_t bytes[4];
 };

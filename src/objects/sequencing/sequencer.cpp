@@ -45,7 +45,7 @@ void Sequencer::play()
 {
     std::unique_lock lock(m_lock);
     while (m_state == State::PLAYING && m_position < m_sequence.size()) {
-        MidiBytes message(m_sequence[m_position], m_is_in_sysex);
+        MidiEventBytes message(m_sequence[m_position], m_is_in_sysex);
         uint32_t run = m_run;
         lock.unlock();
         for (int32_t i = 0; i < message.count; ++i)
@@ -222,7 +222,7 @@ static std::string line_of(const MidiEvent& event, bool& is_in_sysex)
 {
     bool continues = is_in_sysex || event.status == MidiEvent::filler;
     auto line = '(' + std::to_string(event.delay) + (continues ? ")-> " : ") ");
-    MidiBytes message(event, is_in_sysex);
+    MidiEventBytes message(event, is_in_sysex);
     if (continues || event.status == 0xF0) {
         for (int32_t i = 0; i < message.count; ++i)
             line += std::to_string(message.bytes[i]) + ' ';
