@@ -111,12 +111,6 @@ void outlet_delete(t_outlet* o) noexcept
     freeobject(o);
 }
 
-static t_inlet* chained_inlet(void* receiver)
-{
-    auto* inlet = is_inlet(receiver) ? static_cast<t_inlet*>(receiver) : nullptr;
-    return inlet && inlet->is_chained ? inlet : nullptr;
-}
-
 template<class T> static void erase_one(std::vector<T*>& all, T* one)
 {
     if (auto place = std::find(all.begin(), all.end(), one); place != all.end())
@@ -127,28 +121,10 @@ template<class T> static void erase_one(std::vector<T*>& all, T* one)
 
 int32_t chainapply(t_outlet* o, void* receiver, int16_t (*function)(t_outlet* o, void* receiver)) noexcept
 {
-    if (!is_outlet(o)) {
-        post_bug("chainapply");
-        return 1;
-    }
-    if (!o->is_chained) {
-        auto* entered = chained_inlet(receiver);
-        if (!entered)
-            return function(o, receiver) != 0;
-        for (auto* relayed : receivers_of(static_cast<t_outlet*>(entered->receiver.load())))
-            if (chainapply(o, relayed, function))
-                return 1;
-        return 0;
-    }
-    if (receiver == o->relay) {
-        error("outlet loop");
-        return 1;
-    }
-    if (o->relay)
-        for (auto* sender : std::vector(o->relay->incoming))
-            if (chainapply(sender, receiver, function))
-                return 1;
-    return 0;
+    if (is_outlet(o))
+        return function(o, receiver) != 0;
+    post_bug("chainapply");
+    return 1;
 }
 
 static bool visit_receivers(
@@ -276,16 +252,15 @@ static t_method method_for(t_object* receiver, t_symbol* type)
     return reinterpret_cast<t_method>(nullfn);
 }
 
-static int16_t connect(t_outlet* o, void* word)
+static bool connect(t_outlet* o, t_object* receiver)
 {
-    auto* receiver = static_cast<t_object*>(word);
     CordGuard guard(cord_lock);
     auto* incoming = incoming_of(receiver, true);
     if (is_dying(receiver) || !append_connection(o, { .receiver = receiver, .method = method_for(receiver, o->type) }))
-        return 1;
+        return false;
     if (incoming)
         incoming->push_back(o);
-    return 0;
+    return true;
 }
 
 // Removes a connection without a notification. The caller holds the lock.
@@ -298,29 +273,13 @@ static bool disconnect_quietly(t_outlet* o, t_object* receiver)
     return true;
 }
 
-static int16_t disconnect(t_outlet* o, void* receiver)
-{
-    bool was_connected;
-    {
-        CordGuard guard(cord_lock);
-        was_connected = disconnect_quietly(o, static_cast<t_object*>(receiver));
-    }
-    if (!was_connected)
-        post_bug("outlet_rm: wasn't in table");
-    return 0;
-}
-
 int32_t outlet_add(t_outlet* o, void* receiver) noexcept
 {
     if (!is_outlet(o))
         return 1;
     Locked running(hooks.run_lock(o->owner));
-    if (chainapply(o, receiver, check_connection<true>) != 0 || chainapply(o, receiver, connect) != 0)
+    if (check_connection<true>(o, receiver) != 0 || !connect(o, static_cast<t_object*>(receiver)))
         return 1;
-    if (o->is_chained)
-        o->chained.push_back(static_cast<t_object*>(receiver));
-    if (auto* entered = chained_inlet(receiver))
-        entered->incoming.push_back(o);
     notify_signal_watcher(o);
     return 0;
 }
@@ -330,11 +289,13 @@ void outlet_rm(t_outlet* o, void* receiver) noexcept
     if (!is_outlet(o))
         return;
     Locked running(hooks.run_lock(o->owner));
-    chainapply(o, receiver, disconnect);
-    if (o->is_chained)
-        erase_one(o->chained, static_cast<t_object*>(receiver));
-    if (auto* entered = chained_inlet(receiver))
-        erase_one(entered->incoming, o);
+    bool was_connected;
+    {
+        CordGuard guard(cord_lock);
+        was_connected = disconnect_quietly(o, static_cast<t_object*>(receiver));
+    }
+    if (!was_connected)
+        post_bug("outlet_rm: wasn't in table");
     notify_signal_watcher(o);
 }
 
@@ -376,13 +337,8 @@ int32_t outlet_isconnectedto(void* x, t_outlet* o) noexcept
 
 void outlet_notify(t_outlet* o) noexcept
 {
-    if (!o->is_chained) {
-        if (auto function = zgetfn(o->owner, sym::userconnect))
-            kiv::call(function, o->owner, o);
-    } else if (o->relay) {
-        for (auto* sender : std::vector(o->relay->incoming))
-            outlet_notify(sender);
-    }
+    if (auto function = zgetfn(o->owner, sym::userconnect))
+        kiv::call(function, o->owner, o);
 }
 
 void outlet_msg(t_outlet* o, t_symbol* class_name, t_symbol* selector, t_word a, t_word b) noexcept

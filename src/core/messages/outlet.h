@@ -45,12 +45,10 @@ struct t_outlet : t_object {
     t_symbol* type;
     t_outlet* next;
     std::vector<t_outlet*> incoming;      // one entry for each cord that ends here
-    t_inlet* relay;                       // of a chained outlet: the inlet whose messages it passes on
-    std::vector<t_object*> chained;       // the receivers connected to a chained outlet
-    bool is_chained;
-    bool is_thinning;      // its connections may be marked as removed
-    int32_t removed;       // how many are marked
-    int32_t x;             // the outlet's position on its box
+    t_inlet* relay;                       // whose messages it passes on; null for most
+    bool is_thinning;                     // its connections may be marked as removed
+    int32_t removed;                      // how many are marked
+    int32_t x;                            // the outlet's position on its box
 };
 
 struct t_inlet : t_object {
@@ -62,7 +60,6 @@ struct t_inlet : t_object {
     t_messlist* entry;      // the receiver's method for a typed inlet, or null
     t_inlet* next;
     std::vector<t_outlet*> incoming;      // one entry for each cord
-    bool is_chained;
     int32_t x;
 };
 
