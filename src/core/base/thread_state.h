@@ -33,8 +33,10 @@ struct ThreadState {
     bool is_at_rest() const { return !depth.load(std::memory_order_acquire) && !contexts.load(std::memory_order_acquire); }
 };
 
-extern constinit thread_local ThreadState this_thread;
-extern constinit thread_local t_eventcontext* current_eventcontext;      // the innermost one (system/events/event_context.h)
+// Read by their place, without looking it up: this folder is linked into executables alone.
+[[gnu::tls_model("local-exec")]] extern constinit thread_local ThreadState this_thread;
+[[gnu::tls_model("local-exec")]] extern constinit thread_local t_eventcontext*
+    current_eventcontext;      // the innermost one (system/events/event_context.h)
 
 // The thread on which the system was started: windows, patchers being edited and classes are its own.
 void remember_main_thread();

@@ -141,10 +141,11 @@ template<class Deliver>
 
 template<class Deliver> [[gnu::always_inline]] inline t_word send(t_outlet* o, Deliver deliver)
 {
-    Busy sending(this_thread.depth);
+    become_busy(this_thread.depth);      // not a Busy, which would remember whose count it is: no exception gets past here
     deliver_to_all(o, deliver);
     if (this_thread.is_overflowing) [[unlikely]]
         end_overflow();
+    end_being_busy(this_thread.depth);
     return 1;
 }
 

@@ -25,7 +25,7 @@ private:
     t_object* m_object;
     t_eventcontext* m_context;      // that was open then
     const WorkingFor* m_outer;
-    static constinit thread_local const WorkingFor* s_innermost;
+    [[gnu::tls_model("local-exec")]] static constinit thread_local const WorkingFor* s_innermost;
 };
 
 // The nearest one that is in a patcher, or is a patcher or a project; null for nobody. What has no place of its own, such as an
