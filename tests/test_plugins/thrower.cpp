@@ -11,6 +11,7 @@ class Thrower : public kiv::Object {
 public:
     static Thrower* create(kiv::Optional<t_symbol*> when) { return kiv::make<Thrower>(when); }
     explicit Thrower(t_symbol* when) { *when->name ? beyond_the_end() : 0; }
+    void closed() { m_is_ending ? beyond_the_end() : 0; }
     static void set_up()
     {
         kiv::Class<Thrower>("thrower")
@@ -18,6 +19,7 @@ public:
             .on<&Thrower::take>("list")
             .on<&Thrower::wait_for_clock>("clock")
             .on<&Thrower::wait_for_queue>("queue")
+            .on<&Thrower::end>("end")
             .attribute<&Thrower::level, &Thrower::set_level>("level");
     }
 
@@ -27,8 +29,14 @@ private:
     void wait_for_clock() { m_clock.delay(1); }
     void wait_for_queue() { m_queue.set(); }
     void set_level(kiv::Atoms) { beyond_the_end(); }
+    void end()
+    {
+        m_is_ending = true;
+        object_free(this);
+    }
 
     int32_t level = 0;
+    bool m_is_ending = false;
     kiv::Clock m_clock { this, kiv::method<&Thrower::fail> };
     kiv::QueueElement m_queue { this, kiv::method<&Thrower::fail> };
 };

@@ -3,6 +3,7 @@
 #include <kiv/attribute.h>
 #include <kiv/hashtab.h>
 #include <kiv/outlet.h>
+#include <kiv/thrown.h>
 
 #include <atomic>
 #include <cstring>
@@ -168,7 +169,7 @@ static bool is_kept(const t_object* x)
 }
 
 // Runs the free functions of the object's classes. One that a subclass took over from its superclass runs once.
-static void call_free_functions(t_object* x)
+static void run_free_functions(t_object* x)
 {
     for (auto* c = class_of(x); c; c = c->superclass) {
         if (c->destroy) {
@@ -179,6 +180,11 @@ static void call_free_functions(t_object* x)
         if (c->free)
             c->free(x);
     }
+}
+
+static void call_free_functions(t_object* x)
+{
+    kiv::call_watched([x] { return class_of(x)->name; }, [x] { run_free_functions(x); });
 }
 
 static void destroy(t_object* x)
@@ -201,11 +207,10 @@ static void unset_clocks(t_object* x)
 // An object may free itself, or be freed by a stranger, while its box goes on.
 static void tell_box(t_object* x)
 {
-    static auto* objectended = gensym("objectended");
     auto* extra = extra_of(x);
     auto* box = extra ? extra->box.load() : nullptr;
     if (is_object(box) && box != x && !is_dying(box))
-        object_method(box, objectended, x);
+        object_method(box, sym::objectended, x);
 }
 
 static void end_life(t_object* x, Class* c)
