@@ -154,12 +154,14 @@ public:
         return *this;
     }
 
-    // A declared message (message.h), which only code sends. The name is given where receivers choose it themselves.
-    template<auto Method, class Signature> Members& on(const Message<Signature>& message, const char* name = nullptr)
+    // A declared message, which only code sends (kiv/message.h). method_true and method_false answer any.
+    template<auto Method, class Signature> Members& on(const Message<Signature>& message)
     {
-        static_assert(
-            Message<Signature>::template fits<T, Method>, "the method takes or answers something else than the message");
-        return raw<Method>(name ? name : message.name());
+        return add_declared<Method, Signature>(message.name());
+    }
+    template<auto Method, class Signature> Members& on(const UnnamedMessage<Signature>&, const char* name)
+    {
+        return add_declared<Method, Signature>(name);
     }
 
     // A message that only code sends, with bare words, floats and small structs as they are.
@@ -391,6 +393,21 @@ private:
                     +[](t_object* x, typename Argument<Declared>::Raw... args) { (self(x)->*Method)(Declared { args }...); };
                 class_setoutletmethod(m_class, reinterpret_cast<t_method>(silent), selector);
             }
+        }
+    }
+
+    template<auto Method, class Signature> Members& add_declared(const char* selector)
+    {
+        if constexpr (std::is_same_v<decltype(Method), decltype(&method_false)>) {
+            return raw<Method>(selector);
+        } else {
+            using Answer = Answering<T, Method, Signature>;
+            static_assert(Answer::takes_the_same, "the method takes something else than the message carries");
+            static_assert(
+                !Answer::takes_the_same || Answer::answers_the_same(), "the method answers something else than the message");
+            if constexpr (Answer::answers_the_same())
+                class_addmethod(m_class, reinterpret_cast<t_method>(Answer::call), selector, ATOM_CANT, 0);
+            return *this;
         }
     }
 

@@ -72,6 +72,8 @@ typedef struct t_target {
     t_method function;
 } t_target;
 t_target object_method_target(void* x, t_symbol* selector) noexcept;
+// The same among the methods that only code calls (ATOM_CANT).
+t_target object_method_target_raw(void* x, t_symbol* selector) noexcept;
 
 t_method object_getmethod(void* x, t_symbol* selector) noexcept;      // method_false when nothing answers
 t_method object_method_direct_getmethod(void* x, t_symbol* selector) noexcept;

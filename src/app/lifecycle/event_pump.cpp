@@ -22,6 +22,7 @@
 #include "app/lifecycle/held_events.h"
 #include "app/lifecycle/waiting.h"
 #include "app/services/tracing.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/hooks.h"
 #include "graphics/drawing/display.h"
@@ -176,7 +177,7 @@ void kivapplication_initclass()
     sym::kivapplication->thing = application;
     set_tracing_hooks();
     hooks.wait_for_user = [] {
-        object_method(sym::kivapplication->thing, gensym("run"));
+        object_method(sym::kivapplication->thing, sym::run);
         return !juce::MessageManager::getInstance()->hasStopMessageBeenSent();
     };
     if (sym::kiv->thing)

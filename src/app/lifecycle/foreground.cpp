@@ -28,7 +28,7 @@ struct Watcher : juce::FocusChangeListener {
             if (!is_object(window))
                 continue;
             EventContext context(EVENTCONTEXT_UI, window, EVENTVARIANT_WINDOW);
-            auto* owner = reinterpret_cast<t_object*>(object_method(window, gensym("getowner")));
+            auto* owner = reinterpret_cast<t_object*>(object_method(window, sym::getowner));
             if (is_object(owner) && zgetfn(owner, sym::processactive))
                 object_method(owner, sym::processactive, int32_t(is_active));
         }

@@ -49,7 +49,7 @@ void* main_get_instance() noexcept { return dlopen(nullptr, RTLD_NOW); }
 void* main_get_frame() noexcept
 {
     auto* window = jwind_getactive();
-    return window ? reinterpret_cast<void*>(object_method(window, gensym("getsyswind"))) : nullptr;
+    return window ? reinterpret_cast<void*>(object_method(window, sym::getsyswind)) : nullptr;
 }
 
 void* main_get_client() noexcept { return main_get_frame(); }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
 #include "files/io/replacing.h"
@@ -89,7 +90,7 @@ void export_image(t_jpatcher* p, t_object* view, Request request)
     if (!(request.area.width > 0 && request.area.height > 0))
         request.area = selection_bounds(view);
     double zoom = std::max(request.dpi / screen_dpi, 1);
-    auto* image = reinterpret_cast<t_jsurface*>(object_method(view, gensym("getzoomedimage"), &request.area, zoom));
+    auto* image = reinterpret_cast<t_jsurface*>(object_method(view, sym::getzoomedimage, &request.area, zoom));
     FilePlace place {};
     if (image && find_place(request.file, p, place)
         && (!may_replace(place) || jgraphics_image_surface_writepng(image, place.name.c_str(), place.path, request.dpi) != 0))

@@ -424,7 +424,8 @@ static t_method attribute_accessor(t_object* x, t_symbol* selector, t_attribute*
     return object_attr_method(x, selector, attribute ? attribute : &found, is_get ? is_get : &getting);
 }
 
-t_target object_method_target(void* word, t_symbol* selector) noexcept
+// Whoever looks for a raw method passes over what users' messages call: it may only have the same name.
+template<bool IsRaw> static t_target find_target(void* word, t_symbol* selector)
 {
     auto* x = static_cast<t_object*>(word);
     if (!selector || !is_object(x))
@@ -434,16 +435,19 @@ t_target object_method_target(void* word, t_symbol* selector) noexcept
             return { x, nullptr };
         if (selector == sym::free)
             return { x, reinterpret_cast<t_method>(object_free) };
-        if (auto* entry = class_of(x)->messages->find(selector)) {
+        if (auto* entry = class_of(x)->messages->find(selector); entry && (!IsRaw || entry->types[0] == ATOM_CANT)) {
             check_caller(x);
             return { x, entry->function };
         }
-        auto* other = most > 0 && !attribute_accessor(x, selector) ? stand_in(x, selector) : nullptr;
+        auto* other = most > 0 && (IsRaw || !attribute_accessor(x, selector)) ? stand_in(x, selector) : nullptr;
         if (!other)
             return { x, nullptr };
         x = other;
     }
 }
+
+t_target object_method_target(void* x, t_symbol* selector) noexcept { return find_target<false>(x, selector); }
+t_target object_method_target_raw(void* x, t_symbol* selector) noexcept { return find_target<true>(x, selector); }
 
 static t_word get_class_name_atom(t_object* x, t_word argc, t_word argv)
 {

@@ -147,7 +147,7 @@ int32_t msg_stack_contains(void* x) noexcept
 static t_object* find_cord(MessageNode* node)
 {
     auto* patcher = patcher_of(node->destination);
-    auto function = patcher ? zgetfn(patcher, gensym("linefromobjects")) : nullptr;
+    auto function = patcher ? zgetfn(patcher, sym::linefromobjects) : nullptr;
     if (!function)
         return nullptr;
     auto* cord =
@@ -159,7 +159,7 @@ static t_object* find_cord(MessageNode* node)
 
 static void pulsate(t_object* cord, int32_t is_on)
 {
-    if (auto function = is_object(cord) ? zgetfn(cord, gensym("pulsate")) : nullptr)
+    if (auto function = is_object(cord) ? zgetfn(cord, sym::pulsate) : nullptr)
         kiv::call(function, cord, is_on);
 }
 

@@ -48,10 +48,10 @@ public:
     void notify(t_symbol*, t_symbol* message, void* sender, void*) { window.was_freed(message, sender); }
     void patcherview_invis(t_object* view);
     int32_t saveto(const char* name, t_pathid path, int32_t);
-    void gettypelist(int32_t* count, uint32_t** types);
-    void getdeftype(uint32_t* type) { *type = kiv::file_type("TEXT"); }
-    void getdefext(char* extension) { std::strcpy(extension, ".txt"); }
-    void dropfiles(t_object*, double, double, int32_t count, t_atom* atoms);
+    int32_t gettypelist(int32_t* count, uint32_t** types);
+    int32_t getdeftype(uint32_t* type);
+    int32_t getdefext(char* extension);
+    bool dropfiles(t_object*, double, double, int32_t count, t_atom* atoms);
     void fontinfochanged();
     std::vector<t_object*> selectedboxes() const;      // the box of the first selected row, if it has one
 
@@ -149,14 +149,26 @@ int32_t KivWindow::saveto(const char* name, t_pathid path, int32_t)
     return failure;
 }
 
-void KivWindow::gettypelist(int32_t* count, uint32_t** types)
+int32_t KivWindow::gettypelist(int32_t* count, uint32_t** types)
 {
     *types = static_cast<uint32_t*>(sysmem_newptr(sizeof **types));
-    **types = kiv::file_type("TEXT");
     *count = 1;
+    return getdeftype(*types);
 }
 
-void KivWindow::dropfiles(t_object*, double, double, int32_t count, t_atom* atoms)
+int32_t KivWindow::getdeftype(uint32_t* type)
+{
+    *type = kiv::file_type("TEXT");
+    return 0;
+}
+
+int32_t KivWindow::getdefext(char* extension)
+{
+    std::strcpy(extension, ".txt");
+    return 0;
+}
+
+bool KivWindow::dropfiles(t_object*, double, double, int32_t count, t_atom* atoms)
 {
     for (auto& atom : std::span(atoms, size_t(std::max(count, 0)))) {
         auto full_name = atoms_text({ &atom, 1 }, ATOM_TEXT_PLAIN);
@@ -165,6 +177,7 @@ void KivWindow::dropfiles(t_object*, double, double, int32_t count, t_atom* atom
         if (atom.type != ATOM_LONG && atom.type != ATOM_FLOAT && path_frompathname(full_name.c_str(), &path, name) == 0)
             open_chosen_file(name, path);
     }
+    return true;
 }
 
 // ---- commands -----------------------------------------------------------------------------------------------------------

@@ -190,7 +190,7 @@ void get_description(X*, t_symbol*, Row* row, char* text) { std::snprintf(text, 
 
 void get_background(X* x, t_symbol*, Row*, int32_t is_odd, t_jrgba* color) { *color = is_odd ? x->frgba : x->brgba; }
 
-t_word get_indent(X* x, t_symbol* column, Row*)
+int32_t get_indent(X* x, t_symbol* column, Row*)
 {
     return column == sym::attrname || (column == sym::name && x->dataview()->column(sym::attrname)->hidden);
 }

@@ -358,7 +358,11 @@ static void hide_in(t_inspector* x, t_object* view)
 static void add_row(t_inspector* x, t_symbol* name) { x->append_row(name); }
 static Row* row_object(t_inspector*, Row* row) { return row; }
 static void keep_direction(t_inspector* x, t_symbol*, t_jdataview_sort* sort) { x->sorts_ascending = sort->direction != 0; }
-static void notify_selected(t_inspector* x, t_symbol*, Row* row) { object_notify(x, sym::selectedrow, row); }
+static t_word notify_selected(t_inspector* x, t_symbol*, Row* row)
+{
+    object_notify(x, sym::selectedrow, row);
+    return 0;
+}
 
 static t_word get_selected(t_inspector* x, Row** row)
 {

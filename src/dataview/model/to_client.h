@@ -10,6 +10,7 @@
 namespace to_client {
 
 using kiv::Message;
+using kiv::UnnamedMessage;
 
 // ---- what stands in a cell
 inline constexpr Message<void(t_symbol* column, void* row, char* text, int32_t size)> getcelltext { sym::getcelltext };
@@ -46,19 +47,21 @@ inline constexpr Message<t_object*(void* row)> getrowobject { sym::getrowobject 
 inline constexpr Message<void(t_symbol* column, t_jdataview_sort* sort)> sortdata { sym::sortdata };
 
 // ---- what a client names itself, for each column
-inline constexpr Message<void(t_symbol* column, void* row, int32_t* kind, int32_t* flags)> rowcomponent;
-inline constexpr Message<void(t_symbol* column, void* row, int32_t count, t_atom* value)> setvalue;
-inline constexpr Message<void(t_symbol* column, void* row)> beginchange, endchange;
-inline constexpr Message<void(t_object* view, t_symbol* column, void* row, double width, double height, int32_t is_selected)>
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row, int32_t* kind, int32_t* flags)> rowcomponent;
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row, int32_t count, t_atom* value)> setvalue;
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row)> beginchange, endchange;
+inline constexpr UnnamedMessage<void(
+    t_object* view, t_symbol* column, void* row, double width, double height, int32_t is_selected)>
     custompaint;
-inline constexpr Message<void(t_symbol* column, void* row, t_jrgba* color)> textcolor;
-inline constexpr Message<void(t_symbol* column, void* row, int32_t* style, int32_t* justification)> textstyle;
-inline constexpr Message<void(t_symbol* column, void* row, int32_t* count, t_atom** items, char** ticks)> cellmenu;
-inline constexpr Message<void(t_symbol* column, void* row, int32_t chosen)> cellmenuresult;
-inline constexpr Message<void(
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row, t_jrgba* color)> textcolor;
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row, int32_t* style, int32_t* justification)> textstyle;
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row, int32_t* count, t_atom** items, char** ticks)> cellmenu;
+inline constexpr UnnamedMessage<void(t_symbol* column, void* row, int32_t chosen)> cellmenuresult;
+inline constexpr UnnamedMessage<void(
     t_symbol* column, void* row, const char** first, const char** second, char* is_name, char* is_annotation)>
     cellclue;
-inline constexpr Message<void(t_symbol* column, const char** first, const char** second, char* is_name, char* is_annotation)>
+inline constexpr UnnamedMessage<void(
+    t_symbol* column, const char** first, const char** second, char* is_name, char* is_annotation)>
     columnclue;
 
 }

@@ -51,11 +51,11 @@ private:
     void set_value(t_symbol* column, t_word slot, int32_t count, t_atom* value);
     void set_path(t_word slot, t_symbol* folder);
 
-    template<class... Values> t_word ask(const char* message, Values... values) const
+    template<class... Values> t_word ask(t_symbol* message, Values... values) const
     {
-        return is_object(m_client) ? object_method(m_client, gensym(message), values...) : 0;
+        return is_object(m_client) ? object_method(m_client, message, values...) : 0;
     }
-    t_word slot_count() const { return int32_t(ask("pathslot_getprefsize")); }
+    t_word slot_count() const { return int32_t(ask(sym::pathslot_getprefsize)); }
 
     t_object* m_client = nullptr;
 };
@@ -84,7 +84,7 @@ std::string PathViewer::text(t_symbol* column, t_word slot)
 {
     t_symbol* found = sym::empty;
     if (slot <= slot_count())
-        ask(column == sym::name ? "pathslot_getname" : "pathslot_getpath", slot, &found);
+        ask(column == sym::name ? sym::pathslot_getname : sym::pathslot_getpath, slot, &found);
     return name_of(found);
 }
 
@@ -92,7 +92,7 @@ std::vector<t_atom> PathViewer::value(t_symbol*, t_word slot)
 {
     int32_t flags = 0;
     if (slot <= slot_count())
-        ask("pathslot_getflags", slot, &flags);
+        ask(sym::pathslot_getflags, slot, &flags);
     return { as_atom(flags & 1) };
 }
 
@@ -104,7 +104,7 @@ void PathViewer::get_cell(t_symbol* name, t_word slot, int32_t* kind, int32_t* f
             continue;
         *kind = is_new && name != sym::path ? CELL_NONE : column.cell;
         *flags = column.flags;
-        if (!is_new && ask("pathslot_isreadonly", slot))
+        if (!is_new && ask(sym::pathslot_isreadonly, slot))
             *flags = column.cell == CELL_LABEL ? LABEL_READONLY : CELL_DISABLED;
     }
 }
@@ -124,9 +124,9 @@ void PathViewer::set_value(t_symbol* column, t_word slot, int32_t count, t_atom*
     if (column == sym::path)
         return set_path(slot, symbol_from(*value));
     if (column == sym::name)
-        ask("pathslot_setname", slot, symbol_from(*value));
+        ask(sym::pathslot_setname, slot, symbol_from(*value));
     else
-        ask("pathslot_setflags", slot, int_from(*value));
+        ask(sym::pathslot_setflags, slot, int_from(*value));
     jdataview_redrawrow(dataview(), reinterpret_cast<void*>(slot));
 }
 
@@ -137,11 +137,11 @@ void PathViewer::set_path(t_word slot, t_symbol* folder)
     if (folder == sym::empty && is_new)
         return;
     if (is_new)
-        ask("pathslot_addslot", slot, folder, 1, sym::empty);
+        ask(sym::pathslot_addslot, slot, folder, 1, sym::empty);
     else if (folder == sym::empty)
-        ask("pathslot_removeslot", slot);
+        ask(sym::pathslot_removeslot, slot);
     else
-        ask("pathslot_setpath", slot, folder);
+        ask(sym::pathslot_setpath, slot, folder);
     auto refresh = [](void* x, t_symbol*, int32_t, t_atom*) {      // deferred: the cell that sent the message is still at work
         auto* viewer = static_cast<PathViewer*>(static_cast<t_object*>(x));
         viewer->show(viewer->m_client);

@@ -217,12 +217,12 @@ void t_jweb::follow_link(MessageLink& link)
 
 // ---- dropping -------------------------------------------------------------------------------------------------------------
 
-int32_t t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
+bool t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
 {
     if (count != 1 || atoms->type != ATOM_SYMBOL)
-        return 0;
+        return false;
     open_file(atoms->s);
-    return 1;
+    return true;
 }
 
 int32_t t_jweb::accept_drag(t_jdrag* drag, t_object*)

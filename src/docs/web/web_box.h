@@ -62,7 +62,7 @@ private:
     void set_history(const WebHistory::Kept& kept) { m_history.set_state(kept); }
     void write_history(t_symbol* name) { m_history.write(this, name); }
     void show_title_in_window(t_symbol* title);
-    int32_t take_files(t_object* view, t_pt, int32_t count, t_atom* atoms);
+    bool take_files(t_object* view, t_pt, int32_t count, t_atom* atoms);
     int32_t accept_drag(t_jdrag* drag, t_object* view);
     void take_drag(t_jdrag* drag, int32_t index);
 

@@ -78,17 +78,17 @@ int32_t db_query(t_object* database, t_object** result, const char* format, ...)
         cpost("DB: Query Overrun!\n");
         return -1;
     }
-    return database ? int32_t(object_method(database, gensym("execstring"), query.c_str(), result)) : 0;
+    return database ? int32_t(object_method(database, sym::execstring, query.c_str(), result)) : 0;
 }
 
 int32_t db_execute(t_object* database, const char* query, std::initializer_list<t_atom> values, t_object** result)
 {
     if (!database)
         return 0;
-    return int32_t(object_method(database, gensym("execbound"), query, int32_t(values.size()), values.begin(), result));
+    return int32_t(object_method(database, sym::execbound, query, int32_t(values.size()), values.begin(), result));
 }
 
-int32_t db_result_numrecords(t_object* result) { return result ? int32_t(object_method(result, gensym("numrecords"))) : 0; }
+int32_t db_result_numrecords(t_object* result) { return result ? int32_t(object_method(result, sym::numrecords)) : 0; }
 
 int32_t db_readrows(t_object* database, DatabaseRows& rows, const char* query, std::initializer_list<t_atom> values)
 {

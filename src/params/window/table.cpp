@@ -60,7 +60,7 @@ private:
     // ---- the data view's questions
     void get_text_color(t_symbol* column, P* p, t_jrgba* color);
     void get_component(t_symbol* column, P* p, int32_t* kind, int32_t* flags);
-    int32_t is_editable(t_symbol* column, P* p) { return is_cell_editable(p, column); }
+    bool is_editable(t_symbol* column, P* p) { return is_cell_editable(p, column); }
     t_object* row_object(P* p) { return p; }
     void select_row(P* p) { reveal(p, false); }
     void begin_sort(t_symbol*, t_jdataview_sort* sort) { sorts_ascending = sort->direction != 0; }

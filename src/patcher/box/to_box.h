@@ -12,6 +12,6 @@ using kiv::Message;
 
 // Files that are dropped on it. A box that doesn't answer the first is offered them as a drag of our own.
 inline constexpr Message<bool(t_object* view, int32_t count, t_atom* files)> candropfiles { sym::candropfiles };
-inline constexpr Message<void(t_object* view, t_pt place, int32_t count, t_atom* files)> dropfiles { sym::dropfiles };
+inline constexpr Message<bool(t_object* view, t_pt place, int32_t count, t_atom* files)> dropfiles { sym::dropfiles };
 
 }

@@ -135,7 +135,6 @@ static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_sy
 // another patcher these are all that they know: the same id stands for something else here.
 static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap ids)
 {
-    static auto* newids = gensym("newids");
     bool are_all = CopyingBoxes::origin() == CopyingBoxes::ANOTHER_PATCHER;
     if (ids.empty() && !are_all)
         return;
@@ -146,8 +145,8 @@ static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap ids)
         if (is_object(b) && !new_ones.contains(b->id))
             ids.try_emplace(b->id, b->id);
     for (auto* b : made)
-        if (is_object(b) && zgetfn(b, newids))
-            object_method(b, newids, &ids, are_all);
+        if (is_object(b) && zgetfn(b, sym::newids))
+            object_method(b, sym::newids, &ids, are_all);
 }
 
 void t_jpatcher::load_contents(t_dictionary* d)

@@ -175,31 +175,34 @@ t_word take_help_key(View* v)
 
 // ---- saving ---------------------------------------------------------------------------------------------------------
 
-void get_type_list(View* v, int32_t* count, uint32_t** types)
+int32_t get_type_list(View* v, int32_t* count, uint32_t** types)
 {
     *count = 0;
-    to_shown::gettypelist(v->owner, count, types);
+    int32_t answer = to_shown::gettypelist(v->owner, count, types);
     if (*count > 0)
-        return;
+        return answer;
     *types = static_cast<uint32_t*>(sysmem_newptr(sizeof **types));
     **types = jpatcher_get_filetypecode(v->patcher);
     *count = 1;
+    return 0;
 }
 
-void get_default_type(View* v, uint32_t* type)
+int32_t get_default_type(View* v, uint32_t* type)
 {
     *type = 0;
-    to_shown::getdeftype(v->owner, type);
-    if (*type == 0)
-        *type = jpatcher_get_filetypecode(v->patcher);
+    int32_t answer = to_shown::getdeftype(v->owner, type);
+    if (*type != 0)
+        return answer;
+    *type = jpatcher_get_filetypecode(v->patcher);
+    return 0;
 }
 
-void get_default_extension(View* v, char* extension)
+int32_t get_default_extension(View* v, char* extension)
 {
     *extension = 0;
-    to_shown::getdefext(v->owner, extension);
+    int32_t answer = to_shown::getdefext(v->owner, extension);
     if (*extension)
-        return;
+        return answer;
     t_symbol* suffix = nullptr;
     int32_t count = 1;
     if (std::string_view(v->patcher->filename->name).ends_with(".help"))
@@ -208,6 +211,7 @@ void get_default_extension(View* v, char* extension)
         std::strcpy(extension, suffix->name);
     else
         std::strcpy(extension, ".kivpat");
+    return 0;
 }
 
 int32_t save_in_own_form(View* v, int32_t* is_saved)

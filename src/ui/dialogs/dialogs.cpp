@@ -91,7 +91,7 @@ static juce::Component* component_of(void* box)
     auto* view = patcher ? object_attr_getobj(patcher, sym::firstview) : nullptr;
     juce::Component* component = nullptr;
     if (view)
-        object_method(view, gensym("boxcomponent"), box, &component);
+        object_method(view, sym::boxcomponent, box, &component);
     return component;
 }
 

@@ -238,8 +238,7 @@ void t_jpopupholder::vis()
     juce::Rectangle<int> button;
     if (is_object(ownerview) && toolbarcmd) {
         t_rect rect {};
-        static t_symbol* question = gensym("gettoolbaritemscreenbounds");
-        object_method(ownerview, question, toolbarcmd, &rect);
+        object_method(ownerview, sym::gettoolbaritemscreenbounds, toolbarcmd, &rect);
         button = rounded(rect);
     }
     if (!std::exchange(was_shown, true)) {
