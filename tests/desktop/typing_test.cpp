@@ -162,6 +162,18 @@ TEST_F(TypingByHand, ShortcutsAreTheLatinLettersOfAnyKeyboard)
     }
 }
 
+TEST_F(TypingByHand, AShiftedSignIsTheOneOfALatinKeyboard)
+{
+    Layout layout("ru");
+    work = open(program, "work", "");
+    key("ctrl+shift+comma");      // "<", which is no shortcut
+    key("ctrl+shift+n");
+    program.window("Untitled");
+    EXPECT_FALSE(find_window("Preferences"));
+    key("ctrl+comma");
+    program.window("Preferences");
+}
+
 TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
 {
     work = open(program, "work", "");

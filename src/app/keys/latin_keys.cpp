@@ -44,10 +44,11 @@ int32_t symbol_on_us_keyboard(KeyPlace key)
 {
     constexpr unsigned first_code = 10;
     constexpr std::string_view keys = "1234567890-=  qwertyuiop[]  asdfghjkl;'` \\zxcvbnm,./";
+    constexpr std::string_view shifted_keys = "!@#$%^&*()_+  QWERTYUIOP{}  ASDFGHJKL:\"~ |ZXCVBNM<>?";
+    static_assert(keys.size() == shifted_keys.size());
     if (key.code < first_code || key.code - first_code >= keys.size() || keys[key.code - first_code] == ' ')
         return 0;
-    int32_t symbol = keys[key.code - first_code];
-    return key.is_shifted && is_letter(symbol) ? symbol - 'a' + 'A' : symbol;
+    return (key.is_shifted ? shifted_keys : keys)[key.code - first_code];
 }
 
 int32_t symbol_of_latin_layout(KeyPlace key)
