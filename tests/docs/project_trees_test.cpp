@@ -23,6 +23,8 @@ using Files = std::map<std::string, std::string>;      // contents by name
 
 const Lines names { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "page.html", "README" };
 const Lines folders { "", "patchers/", "media/", "data/", "backup/", "old/deep/", "web/", "Inner/", "Inner/media/" };
+const Lines wanted { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "page.html", "README",
+    "second", "web/take.wav", "Inner/main.kivpat" };      // by patchers
 const Lines steps { "organize items", "organize any file", "consolidate", "deconsolidate", "snapshot" };
 
 // Two names that differ in case only, or one without a suffix, are met in projects alone.
@@ -55,7 +57,7 @@ protected:
     {
         auto mark = chance(20) ? "same" : std::to_string(++m_mark);
         if (name.ends_with(".kivpat"))
-            return patcher_needing({}, { "mark " + mark, "read " + any_of(names), "read " + any_of(names) });
+            return patcher_needing({}, { "mark " + mark, "read " + any_of(wanted), "read " + any_of(wanted) });
         return name.ends_with(".html") ? "<img src=cover.png> " + mark : mark;
     }
 
@@ -91,7 +93,8 @@ protected:
         for (auto& name : names)
             if (chance(60) && name != "Take.wav")
                 items += (items.empty() ? "\"" : ", \"") + name + "\": " + any_item();
-        return open(R"("contents": {"other": {)" + items + "}}", folder.substr(0, folder.size() - 1));
+        std::string search = chance(20) ? R"("searchpath": {"0": {"projectrelativepath": "../../library", "enabled": 1}}, )" : "";
+        return open(search + R"("contents": {"other": {)" + items + "}}", folder.substr(0, folder.size() - 1));
     }
 
     // What each name stands for: for the project itself, for each of its patchers, and for those that stand in these, wherever they lie.
@@ -112,7 +115,10 @@ protected:
     void add_meanings(t_project* x, t_jpatcher* around, const std::string& key, const std::string& file, Files& meanings)
     {
         auto& text = meanings[key] = tree.read(file);
-        if (!file.ends_with(".kivpat") || std::ranges::count(key, '/') == 3)
+        if (auto picture = file.substr(0, file.rfind('/')) + "/cover.png";
+            file.ends_with(".html") && fs::exists(in_tree(picture)))
+            meanings[key + "/cover.png"] = tree.read(picture);
+        if (!file.ends_with(".kivpat") || std::ranges::count(key, '/') >= 3)
             return;
         auto* patcher = t_jpatcher::create({});
         patcher->vol = tree.path(file.substr(0, file.rfind('/')));
@@ -120,9 +126,9 @@ protected:
             object_obex_store(patcher, sym::hash_P, around);
         else
             jpatcher_setproject(patcher, x);
-        for (auto& name : names)
-            if (text.find("read " + name) != text.npos)
-                if (auto named = found(patcher, name); !named.empty())
+        for (auto& name : wanted)
+            if (text.find("read " + name + '"') != text.npos)
+                if (auto named = found(patcher, name, name == "second" ? Types(patcher_types) : Types()); !named.empty())
                     add_meanings(x, patcher, key + '/' + name, named, meanings);
         object_obex_store(patcher, sym::hash_P, nullptr);
         object_free(patcher);

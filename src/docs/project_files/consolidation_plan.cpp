@@ -34,6 +34,7 @@ ConsolidationPlan::ConsolidationPlan(const ProjectFiles& files, t_pathid project
         if (item->is_missing && item->is_explicit && project_categoryforname(item->name->name) == &project_patchercategory())
             m_missing_patcher = item;
     find_own_files(m_root);
+    find_lasting_links(entries);
     if (aim == Consolidation::GLOBAL)
         find_elsewhere(entries);
     do
@@ -51,6 +52,17 @@ void ConsolidationPlan::find_own_files(const std::string& folder)
     for (auto& name : contents.folders)
         if (m_changeable.hold(folder + '/' + name))
             find_own_files(folder + '/' + name);
+}
+
+// What lies in a search folder as well is known by one name only, and would be found in another turn without the link.
+void ConsolidationPlan::find_lasting_links(const SearchEntries& entries)
+{
+    for (auto& entry : entries.without_fixed())
+        for (auto& file : m_own_files)
+            if (auto searched = real_name(full_name_in(entry.path, "")),
+                target = is_link(file) && is_folder(file) ? real_name(file) : std::string();
+                entry.path != 0 && !target.empty() && (is_in_folder(searched, target) || is_in_folder(target, searched)))
+                m_lasting_links.insert(file);
 }
 
 std::string ConsolidationPlan::category_folder(const t_projectcategory& category) const
@@ -81,21 +93,6 @@ const std::vector<std::string>& ConsolidationPlan::files_of(const std::string& p
 
 // ---- what each item gets ------------------------------------------------------------------------------------------------
 
-// A page is what it shows, too.
-bool ConsolidationPlan::is_same(const std::string& file, const std::string& other)
-{
-    if (file == other)
-        return true;
-    if (!have_same_bytes(file, other))
-        return false;
-    if (!is_web_page(file))
-        return true;
-    auto folder = folder_of(file), other_folder = folder_of(other);
-    return std::ranges::all_of(files_of(file), [&](auto& named) {
-        return is_in_folder(folder, named) && have_same_bytes(named, other_folder + named.substr(folder.size()));
-    });
-}
-
 // An item whose very file can be found outside the project folder is taken from there.
 void ConsolidationPlan::find_elsewhere(const SearchEntries& entries)
 {
@@ -106,7 +103,7 @@ void ConsolidationPlan::find_elsewhere(const SearchEntries& entries)
         auto is_elsewhere = [&](const FoundFile& other) {
             auto found = name_of(other);
             return name_key(other.name) == name_key(name) && !is_in_folder(m_root, found) && own_name(found).empty()
-                && is_same(name_of(planned.file), found);
+                && show_the_same(name_of(planned.file), found);
         };
         if (auto global = project_globallookup(name); global && is_elsewhere(*global))
             planned.elsewhere = *global;
@@ -176,10 +173,8 @@ void ConsolidationPlan::place(PlannedItem& planned)
     Copies copies;
     if (is_collective(file.path))
         copies = { { file.name, file.path, name, category_folder(*item->category) } };
-    else if (is_web_page(name))
-        copies = copies_of_page(real_name(name), item->category);
     else
-        copies = { copy_of(name, item->category) };
+        copies = copies_for(name, item->category);
     if (m_held.hold(name) || !bring(copies))
         return replace_link(name);
     is_local = true;
@@ -196,8 +191,11 @@ PlannedCopy ConsolidationPlan::copy_of(
 }
 
 // A page from elsewhere is copied with all that it names to a folder of its own: two pages may name one file, or each other.
-ConsolidationPlan::Copies ConsolidationPlan::copies_of_page(const std::string& page, const t_projectcategory* category)
+ConsolidationPlan::Copies ConsolidationPlan::copies_for(const std::string& file, const t_projectcategory* category)
 {
+    if (!is_web_page(file))
+        return { copy_of(file, category) };
+    auto page = real_name(file);
     std::string name(last_component(page));
     auto& files = files_of(page);
     auto own_folder = files.empty() ? std::string() : '/' + name.substr(0, name.rfind('.'));
@@ -233,7 +231,10 @@ void ConsolidationPlan::replace_link(const std::string& file)
     }
     auto add = [&](const std::string& needed) {
         PlannedCopy copy { std::string(last_component(needed)), 0, real_name(needed), folder_of(needed) };
-        if (m_copy_sources.emplace(copy.folder + '/' + name_key(copy.name), copy.source).second)
+        auto [other, is_new] = m_copy_sources.emplace(copy.folder + '/' + name_key(copy.name), copy.source);
+        if (other->second != copy.source)
+            m_rivals.insert(copy.name);
+        if (is_new)
             m_copies.push_back(std::move(copy));
     };
     m_replaced_links.insert(link);
@@ -250,8 +251,13 @@ void ConsolidationPlan::keep(const std::string& own)
     if (!is_web_page(own) || files_of(own).empty())
         return;
     m_staying.insert(own);      // where it is, with all that it names
-    m_kept.insert(files_of(own).begin(), files_of(own).end());
-    m_staying.insert(files_of(own).begin(), files_of(own).end());
+    for (auto& file : files_of(own))
+        if (m_staying.insert(file).second) {
+            if (is_link(file))
+                replace_link(file);
+            else
+                m_kept.insert(file);
+        }
 }
 
 // What is found behind a link to a folder is copied, and the link itself isn't needed any more. So is what lies in the project's search
@@ -265,25 +271,26 @@ void ConsolidationPlan::keep_used()
         if (!own.empty())
             keep(own);
         else if (auto* category = project_categoryforname(file); m_index->holds(path_findid(folder_of(file)))
-                 && (!category || m_held.hold(file) || !bring({ copy_of(file, category) })))
+                 && (!category || m_held.hold(file) || !bring(copies_for(file, category))))
             replace_link(file);
     }
     for (auto& file : m_brought)
         if (auto* category = project_categoryforname(file))
-            bring({ copy_of(file, category) });
+            bring(copies_for(file, category));
 }
 
 // ---- the plan -----------------------------------------------------------------------------------------------------------
 
 void ConsolidationPlan::make_plan()
 {
-    m_kept.clear();
+    m_kept = m_lasting_links;
     m_staying.clear();
     m_given_up.clear();
     m_wanted.clear();
     m_copies.clear();
     m_copy_sources.clear();
     m_replaced_links.clear();
+    m_rivals.clear();
     m_refused.clear();
     for (auto& planned : m_items)
         place(planned);
@@ -339,7 +346,7 @@ std::vector<FileMove> ConsolidationPlan::all_moves() const
 
 // ---- the check ----------------------------------------------------------------------------------------------------------
 
-// A copy can't come where a file stays.
+// A copy can't come where a file stays, or another in the place of a link.
 bool ConsolidationPlan::hold_blocked()
 {
     std::unordered_set<std::string> staying;      // with the keys of their names
@@ -351,6 +358,8 @@ bool ConsolidationPlan::hold_blocked()
     for (auto* file : m_plan.moves)
         staying.insert(category_folder(*file->category) + '/' + name_key(file->name));
     bool has_changed = false;
+    for (auto& name : m_rivals)
+        has_changed |= m_held.add_name(name);
     for (auto& copy : m_copies)
         if (auto present = copy.folder + '/' + copy.name; staying.contains(copy.folder + '/' + name_key(copy.name))
             && (copy.collective || !is_plain_file(present) || !have_same_bytes(copy.source, present)))

@@ -65,7 +65,6 @@ private:
     using Copies = std::vector<PlannedCopy>;
 
     void find_elsewhere(const SearchEntries& entries);
-    bool is_same(const std::string& file, const std::string& other);
     void make_plan();
     void place(PlannedItem& item);
     std::string link_to(const std::string& file) const;
@@ -75,9 +74,10 @@ private:
     void keep(const std::string& file);
     void keep_used();
     PlannedCopy copy_of(const std::string& file, const t_projectcategory* category, const std::string& subfolder = {}) const;
-    Copies copies_of_page(const std::string& page, const t_projectcategory* category);
+    Copies copies_for(const std::string& file, const t_projectcategory* category);
     bool bring(const Copies& copies);
     void find_own_files(const std::string& folder);
+    void find_lasting_links(const SearchEntries& entries);
     const std::vector<std::string>& files_of(const std::string& page);
     void choose_pins();
     std::vector<FileMove> all_moves() const;
@@ -96,6 +96,7 @@ private:
     NameCheck m_names;
     const std::unordered_set<std::string> m_used;
     std::vector<std::string> m_own_files;      // that may change
+    std::unordered_set<std::string> m_lasting_links;
     std::unordered_map<std::string, std::string> m_own_names;
     std::unordered_map<std::string, std::vector<std::string>> m_pages;      // with the files that they name
 
@@ -108,6 +109,7 @@ private:
     std::unordered_set<std::string> m_given_up;                              // nobody needs them, as others do in their place
     std::unordered_map<std::string, const t_projectcategory*> m_wanted;      // the items' own files, with their categories
     std::unordered_set<std::string> m_replaced_links;                        // by the files that are needed of what they lead to
+    std::unordered_set<std::string> m_rivals;                                // names of files that would come to one place
     Copies m_copies;
     std::unordered_map<std::string, std::string> m_copy_sources;      // by the keys of their new names
     std::set<std::string> m_refused;

@@ -240,7 +240,7 @@ bool NameCheck::is_same_file(const std::string& before, const std::string& after
         return true;
     auto [known, is_new] = m_equal.try_emplace({ before, after });
     if (is_new)
-        known->second = have_same_bytes(before, after);
+        known->second = show_the_same(before, after);
     return known->second;
 }
 

@@ -59,6 +59,12 @@ static std::unordered_set<std::string> addresses_in(std::string_view text)
     return addresses;
 }
 
+static bool is_file_or_link(const std::string& name)
+{
+    std::error_code failure;
+    return is_plain_file(name) || (is_link(name) && std::filesystem::is_regular_file(name, failure));
+}
+
 std::vector<std::string> files_of_page(const std::string& page, const std::string& root)
 {
     auto folder_of = [](const std::string& file) { return file.substr(0, file.rfind('/') + 1); };
@@ -73,13 +79,26 @@ std::vector<std::string> files_of_page(const std::string& page, const std::strin
         for (auto& address : addresses_in(text_of(file, longest_text)))
             for (auto& folder : { folder_of(file), folder_of(page) })      // a script's addresses begin in the page's folder
                 if (auto named = std::filesystem::path(folder + address).lexically_normal().string();
-                    named.starts_with(limits) && !seen.contains(named) && is_plain_file(named)) {
+                    named.starts_with(limits) && !seen.contains(named) && is_file_or_link(named)) {
                     seen.insert(named);
                     files.push_back(named);
                 }
     }
     files.erase(files.begin());
     return files;
+}
+
+bool show_the_same(const std::string& file, const std::string& other)
+{
+    if (file == other)
+        return true;
+    if (!have_same_bytes(file, other))
+        return false;
+    size_t folder = file.rfind('/');
+    auto is_there_too = [&](const std::string& named) {
+        return have_same_bytes(named, other.substr(0, other.rfind('/')) + named.substr(folder));
+    };
+    return !is_web_page(file) || std::ranges::all_of(files_of_page(file), is_there_too);
 }
 
 std::unordered_set<std::string> words_in_patcher(const std::string& full_name)

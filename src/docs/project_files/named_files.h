@@ -11,5 +11,8 @@ bool is_web_page(const std::string& name);
 // With `root`, also what lies elsewhere in that folder. Full names; empty for a page that names nothing.
 std::vector<std::string> files_of_page(const std::string& page, const std::string& root = {});
 
+// Whether two files are equal, and for pages also what they show from their folders.
+bool show_the_same(const std::string& file, const std::string& other);
+
 // All words in a patcher's texts. Any may name a file that it needs.
 std::unordered_set<std::string> words_in_patcher(const std::string& full_name);

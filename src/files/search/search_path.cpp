@@ -333,7 +333,8 @@ static bool find_from_folders(const Asker& asker, std::string_view name, Types t
 bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
     bool begins_with_folder = says_where(name);
-    if (begins_with_folder && (find_from_folders(asker, name, types, found) || find_on_disk(name, 0, types, found, renewals)))
+    if (begins_with_folder
+        && (find_from_folders(asker, name, types, found) || find_on_disk(name, asker.document, types, found, renewals)))
         return true;
     auto has_file = [&](const Place& place) {
         return place.project != 0 ? file_hooks.find_in_project(place, name, types, found)
@@ -342,9 +343,9 @@ bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFil
     bool has_no_folder = asker.places.empty() && !asker.project;      // the last document stands in for it
     if (has_no_folder ? has_file({ asker.document }) : std::ranges::any_of(asker.places, has_file))
         return true;
-    if (asker.project
-            ? file_hooks.locate_for_project(asker.project, name, types, found)
-            : !begins_with_folder && (collectives_find(name, types, found) || find_on_disk(name, 0, types, found, renewals)))
+    if (asker.project ? file_hooks.locate_for_project(asker.project, name, types, found)
+                      : !begins_with_folder
+                && (collectives_find(name, types, found) || find_on_disk(name, asker.document, types, found, renewals)))
         return true;
     return asker.own == 0 && !has_no_folder
         && has_file({ asker.document });      // where an untitled document's files are written
