@@ -210,7 +210,6 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
         { "messages.csv", messages, false },
         { "old.txt", "#N vpatcher 0 0 9 9; #P pop; console ran;", true },
         { "ideas", "kiv startup ideas; milk", false },
-        { "health.txt", "kiv quit smoking", false },
         { "house.txt", "#N is the number of the house;", false },
         { "songs.txt", "new songs to learn this week", false },
         { "dinner.txt", "table for two", false },
@@ -226,6 +225,10 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
         EXPECT_EQ(shown, c.is_run ? "" : c.name);
         EXPECT_EQ(path_getdefault(), c.is_run ? tree.path("") : path_application()) << "Where the remote control finds files";
     }
+    shown.clear();
+    tree.write("one message.txt", "kiv hidesubs");
+    open("one message.txt");
+    EXPECT_EQ(shown, "") << "The last message needs no semicolon";
     tree.write("song.data", std::string("\2\0\0\0", 4));
     EXPECT_FALSE(open_file_bytype("song.data", tree.path("")));
     tree.write("song.mp3", patcher);      // chosen by the user of a patcher that loads what is chosen

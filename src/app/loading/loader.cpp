@@ -104,13 +104,12 @@ void show_documentation(const File& file)
     typedmess(sym::kiv->thing, sym::showdoc, 1, &name);
 }
 
-// A note may begin like messages do: "kiv quit smoking". But messages end, and whoever is named first knows the first one.
+// A note may begin like messages do: "kiv startup ideas". But whoever is named first knows the first message.
 bool holds_messages(const t_binbuf* text)
 {
     auto& atoms = text->atoms;
     return binbuf_firstsym_issystem(text) && atoms.size() > 1 && atoms[1].type == ATOM_SYMBOL
-        && find_entry(atoms[0].s->thing, atoms[1].s, true)
-        && std::ranges::any_of(atoms, [](auto& a) { return a.type == ATOM_SEMICOLON; });
+        && find_entry(atoms[0].s->thing, atoms[1].s, true);
 }
 
 int32_t errors_of_messages = 0;      // posted while texts ran, which had been opened by then
