@@ -141,11 +141,15 @@ template<class Deliver>
 
 template<class Deliver> [[gnu::always_inline]] inline t_word send(t_outlet* o, Deliver deliver)
 {
-    become_busy(this_thread.depth);      // not a Busy, which would remember whose count it is: no exception gets past here
+    // Not a Busy: no exception gets past here, and the count is put back without waiting to read it once more.
+    auto depth = this_thread.depth.load(std::memory_order_relaxed);
+    become_busy(this_thread.depth);
     deliver_to_all(o, deliver);
     if (this_thread.is_overflowing) [[unlikely]]
         end_overflow();
-    end_being_busy(this_thread.depth);
+    this_thread.depth.store(depth, std::memory_order_release);
+    if (depth == 0 && this_thread.is_at_rest())
+        this_thread.rests.store(this_thread.rests.load(std::memory_order_relaxed) + 1, std::memory_order_release);
     return 1;
 }
 
