@@ -5,6 +5,7 @@
 // folder as it lies there, and once for what a plan makes of it. Nothing is touched.
 #pragma once
 
+#include <compare>
 #include <map>
 #include <optional>
 #include <set>
@@ -43,7 +44,7 @@ private:
         t_pathid needed_document;           // the same, or 0 when any other of the project's would do
 
         std::vector<t_pathid> all_folders() const;
-        auto operator<=>(const Surroundings& other) const
+        std::strong_ordering operator<=>(const Surroundings& other) const
         {
             return std::tie(folders, needed_document) <=> std::tie(other.folders, other.needed_document);
         }
