@@ -324,6 +324,24 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
     EXPECT_EQ(project_files(), inside);
 }
 
+TEST_F(ProjectFolder, KeepsPicturesOfAPageThatOnlyItsScriptNamesOrThatLieBehindALink)
+{
+    Files page { { "album/index.html",
+                     "<img src=behind/near.png><script>for (i of [1, 2]) add('picture' + i + '.png')</script>" },
+        { "album/picture1.png", "one" }, { "album/more/picture2.png", "two" } };
+    write({ { "Pictures/near.png", "near" }, { "Song/album/behind", "-> ../../Pictures" }, { "Song/other.png", "other" },
+        { "Song/patchers/main.kivpat", patcher_needing({}, { "album/index.html" }) } });
+    for (auto& [name, contents] : page)
+        write({ { "Song/" + name, contents } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat" }));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    auto files = project_files();
+    for (auto& [name, contents] : page)
+        EXPECT_EQ(files[name], contents) << name;
+    EXPECT_EQ(files["album/behind/near.png"], "near");
+    EXPECT_EQ(files["_DeletedItems/other.png"], "other");
+}
+
 TEST_F(ProjectFolder, GivesEachCopiedPageAllThatItNames)
 {
     const Files two { { "two.html", "<img src=both.png>" }, { "both.png", "both" } };

@@ -248,15 +248,30 @@ void ConsolidationPlan::replace_link(const std::string& file)
 void ConsolidationPlan::keep(const std::string& own)
 {
     m_kept.insert(own);
-    if (!is_web_page(own) || files_of(own).empty())
+    if (!is_web_page(own))
         return;
     m_staying.insert(own);      // where it is, with all that it names
     for (auto& file : files_of(own))
         if (m_staying.insert(file).second) {
-            if (is_link(file))
+            if (!link_to(file).empty())
                 replace_link(file);
             else
                 m_kept.insert(file);
+        }
+}
+
+// Scripts put names together, and nobody else can tell them.
+void ConsolidationPlan::keep_beside_pages()
+{
+    std::unordered_set<std::string> folders;
+    for (auto& file : m_staying)
+        if (is_web_page(file))
+            folders.insert(folder_of(file));
+    for (auto& file : m_own_files)
+        if (!m_replaced_links.contains(file) && !m_given_up.contains(file)
+            && std::ranges::any_of(folders, [&](auto& folder) { return folder != m_root && is_in_folder(folder, file); })) {
+            m_kept.insert(file);
+            m_staying.insert(file);
         }
 }
 
@@ -295,6 +310,7 @@ void ConsolidationPlan::make_plan()
     for (auto& planned : m_items)
         place(planned);
     keep_used();
+    keep_beside_pages();
     std::erase_if(m_copies, [&](auto& copy) {      // a link may also lead to files that stay
         auto link = link_to(copy.folder + '/' + copy.name);
         bool stays = !link.empty() && m_kept.contains(link);

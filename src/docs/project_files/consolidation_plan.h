@@ -73,6 +73,7 @@ private:
     void give_up(const FoundFile& file);
     void keep(const std::string& file);
     void keep_used();
+    void keep_beside_pages();
     PlannedCopy copy_of(const std::string& file, const t_projectcategory* category, const std::string& subfolder = {}) const;
     Copies copies_for(const std::string& file, const t_projectcategory* category);
     bool bring(const Copies& copies);
