@@ -300,7 +300,7 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
         { "page.css", "body { background: url(pictures/back\\ 1.png) }" }, { "my R&B.png", "cover" },
         { "pictures/back 1.png", "back" }, { "next.html", "<script src=code/next.js></script>" },
         { "code/next.js", "front.src='pictures/front.png';" }, { "pictures/front.png", "front" } };
-    Files inside { { "plain.html", "<p>Nothing." } }, files, shared;
+    Files inside { { "plain.html", "<p>Nothing." }, { "deep/outside.html", "<img src=../../shared/far.css>" } }, files, shared;
     for (auto& [name, contents] : page) {
         inside["web/" + name] = contents;
         shared["shared/" + std::regex_replace(name, std::regex("page"), "far")] =
@@ -311,7 +311,7 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
     files["Song/web/pictures/other.png"] = "other";
     write(files);
     write(shared);
-    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page.html", "plain.html", "~far.html" }));
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page.html", "plain.html", "outside.html", "~far.html" }));
     EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
     inside["data/plain.html"] = inside.extract("plain.html").mapped();
     inside["media/other.png"] = "other";

@@ -11,6 +11,8 @@ bool is_web_page(const std::string& name);
 // With `root`, also what lies elsewhere in that folder. Full names; empty for a page that names nothing.
 std::vector<std::string> files_of_page(const std::string& page, const std::string& root = {});
 
+bool names_any_file(const std::string& page);      // wherever it lies
+
 // Whether two files are equal, and for pages also what they show from their folders.
 bool show_the_same(const std::string& file, const std::string& other);
 

@@ -98,10 +98,12 @@ std::vector<const ListedFile*> Tidying::carry_out()
 // A page stays where it is, with all that it names.
 void Tidying::keep_page(const ListedFile& file)
 {
-    auto files = is_web_page(file.name) ? files_of_page(file.full_name(), m_root) : std::vector<std::string>();
+    auto page = file.full_name();
+    if (!is_web_page(page) || !names_any_file(page))
+        return;
+    auto files = files_of_page(page, m_root);
     m_staying.insert(files.begin(), files.end());
-    if (!files.empty())
-        m_staying.insert(file.full_name());
+    m_staying.insert(page);
 }
 
 // Null for a file that this pass has nothing to do with, and for one that lies where it belongs, or that an item is pinned to.
