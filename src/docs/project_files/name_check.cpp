@@ -298,7 +298,7 @@ NameCheck::Walk::Walk(NameCheck& check, const std::vector<FileMove>& moves, cons
         if (is_copy)
             m_check.m_names.add(last_component(to));
     }
-    m_check.m_questions.clear();      // those names may be asked for now
+    m_check.m_questions.clear();      // they were made without the names of these copies
     for (auto* item : items ? items->all() : std::vector<t_projectitem*>())
         if (auto* present = check.m_files.items.find(item->name->name);
             present && (present->path != item->path || present->is_local != item->is_local))

@@ -65,11 +65,21 @@ static bool is_file_or_link(const std::string& name)
     return is_plain_file(name) || (is_link(name) && std::filesystem::is_regular_file(name, failure));
 }
 
+static constexpr size_t longest_text = 4 << 20;
 static std::string folder_of(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
 
-static std::vector<std::string> files_within(const std::string& limits, const std::string& page)
+// Only the page itself is read: what it leads to outside the project may be without end.
+bool names_any_file(const std::string& page)
 {
-    constexpr size_t longest_text = 4 << 20;
+    return std::ranges::any_of(addresses_in(text_of(page, longest_text)), [&](auto& address) {
+        auto named = std::filesystem::path(folder_of(page) + address).lexically_normal().string();
+        return named != page && is_file_or_link(named);
+    });
+}
+
+std::vector<std::string> files_of_page(const std::string& page, const std::string& root)
+{
+    auto limits = root.empty() ? folder_of(page) : root + '/';
     std::vector<std::string> files { page };
     std::unordered_set<std::string> seen { page };
     for (size_t next = 0; next < files.size(); ++next) {
@@ -87,13 +97,6 @@ static std::vector<std::string> files_within(const std::string& limits, const st
     files.erase(files.begin());
     return files;
 }
-
-std::vector<std::string> files_of_page(const std::string& page, const std::string& root)
-{
-    return files_within(root.empty() ? folder_of(page) : root + '/', page);
-}
-
-bool names_any_file(const std::string& page) { return !files_within("/", page).empty(); }
 
 bool show_the_same(const std::string& file, const std::string& other)
 {
