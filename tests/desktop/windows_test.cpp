@@ -150,6 +150,14 @@ TEST_F(Windows, TheScaleFollowsASettingsDaemon)
     EXPECT_EQ(open_patcher("denser").area().width, 600);
 }
 
+TEST_F(Windows, OpenAgainWhileAChildOfTheLastStartLivesOn)
+{
+    program.preload("stuck_child");
+    open_patcher("first");
+    program.quit();
+    open_patcher("second");
+}
+
 TEST_F(Windows, AFloatingOneCoversOnlyItsOwnProgram)
 {
     auto floating = open_patcher("floating");

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <juce_events/juce_events.h>
-#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -28,7 +27,7 @@ constexpr auto patience = 10s;      // the other copy may be starting or ending
 
 constexpr char taken = 0, please_wait = 1;      // the answers to a message
 
-int lock = -1;      // held until the process ends
+int lock = -1;      // held until the process ends. Its children, which libraries start as well, don't inherit it.
 int listener = -1;
 std::vector<int> waiting;      // the connections of starts that came while the user was asked about quitting
 void (*take_arguments)(const Arguments& arguments);
@@ -128,10 +127,12 @@ void receive(int listener)
 // is this process's.
 std::optional<int> meet(const LocalAddress& address, const std::string& message, int& lock)
 {
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
     lock = open((address.path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (lock < 0)
         return {};
-    for (auto end = std::chrono::steady_clock::now() + patience; flock(lock, LOCK_EX | LOCK_NB) != 0;) {
+    for (auto end = std::chrono::steady_clock::now() + patience; fcntl(lock, F_SETLK, &whole) != 0;) {
         bool has_waited = false;
         if (send_to(address, message, has_waited))
             return 0;
