@@ -7,15 +7,17 @@
 #include <cstring>
 #include <string>
 
+#include "params/remote/to_connection.h"
+
 class ByteConnection : public kiv::Object {
 public:
     static ByteConnection* with(std::string_view bytes)      // the caller frees it
     {
         if (!kiv::class_of<ByteConnection>)
             kiv::Class<ByteConnection>("byteconnection", sym::nobox)
-                .raw<&ByteConnection::write>("write")
-                .raw<&ByteConnection::read>("read")
-                .raw<&ByteConnection::read_line>("readline");
+                .on<&ByteConnection::write>(to_connection::write)
+                .on<&ByteConnection::read>(to_connection::read)
+                .on<&ByteConnection::read_line>(to_connection::readline);
         auto* x = kiv::make<ByteConnection>();
         x->bytes = bytes;
         return x;

@@ -10,6 +10,7 @@
 #include "core/atoms/known_symbols.h"
 #include "params/remote/log.h"
 #include "params/remote/protocol.h"
+#include "params/remote/to_connection.h"
 
 struct t_remoteobject : kiv::Object {
     // The constructor takes a pointer, so that no request can make a proxy.
@@ -46,7 +47,7 @@ void* remoteobject_createconnection(const t_remoteobject* x)
     if (!connection)
         return nullptr;
     kivremote_log(0, "remoteobject_createconnection: calling connect\n");
-    if (int32_t(object_method(connection, sym::connect, x->url)) == 0)
+    if (to_connection::connect(connection, x->url) == 0)
         return connection;
     object_free(connection);
     return nullptr;

@@ -13,6 +13,7 @@
 #include "params/remote/listener.h"
 #include "params/remote/log.h"
 #include "params/remote/socket_stream.h"
+#include "params/remote/to_connection.h"
 
 ParsedUrl kivremote_parseurl(t_symbol* url)
 {
@@ -40,17 +41,17 @@ public:
     template<class Kind> static void set_up(const char* name)
     {
         kiv::Class<Kind>(name, sym::nobox)
-            .template raw<&Kind::connect>("connect")
-            .template raw<&Connection::disconnect>("disconnect")
+            .template on<&Kind::connect>(to_connection::connect)
+            .template on<&Connection::disconnect>(to_connection::disconnect)
             .template on<&Kind::start_listening>("startlistening")
-            .template raw<&Connection::stop_listening>("stoplistening")
+            .template on<&Connection::stop_listening>(to_connection::stoplistening)
             .template raw<&Connection::is_connected>("isconnected")
-            .template raw<&Connection::write>("write")
-            .template raw<&Connection::defer_writes>("deferwrites")
-            .template raw<&Connection::flush>("flush")
-            .template raw<&Kind::read>("read")
-            .template raw<&Connection::read_line>("readline")
-            .template raw<&Connection::wait_for_disconnect>("waitforclientdisconnect");
+            .template on<&Connection::write>(to_connection::write)
+            .template on<&Connection::defer_writes>(to_connection::deferwrites)
+            .template on<&Connection::flush>(to_connection::flush)
+            .template on<&Kind::read>(to_connection::read)
+            .template on<&Connection::read_line>(to_connection::readline)
+            .template on<&Connection::wait_for_disconnect>(to_connection::waitforclientdisconnect);
     }
 
 protected:
@@ -122,11 +123,11 @@ private:
 
 template<class Kind> void connection_handleconnection_thread(t_object* handler, SharedSocket peer)
 {
-    auto* connection = handler && zgetfn(handler, sym::handleconnection) ? kiv::make<Kind>() : nullptr;
+    auto* connection = to_connection_handler::handleconnection.is_answered_by(handler) ? kiv::make<Kind>() : nullptr;
     if (!connection)
         return;
     connection->attach(std::move(peer));
-    object_method(handler, sym::handleconnection, connection);
+    to_connection_handler::handleconnection(handler, connection);
 }
 
 t_object* handler_in(const t_atom& atom) { return atom.type == ATOM_OBJECT ? atom.o : nullptr; }

@@ -17,6 +17,7 @@
 #include "core/text/atom_text.h"
 #include "params/remote/log.h"
 #include "params/remote/request_queue.h"
+#include "params/remote/to_connection.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ std::string header_text(int32_t flags, size_t content_size, t_symbol* selector)
 
 bool write_all(void* connection, std::string_view bytes)
 {
-    return int32_t(object_method(connection, sym::write, bytes.data(), int32_t(bytes.size()))) == int32_t(bytes.size());
+    return to_connection::write(connection, bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());
 }
 
 bool write_message(void* connection, std::string line, const std::string& atoms, std::string_view content)
@@ -102,7 +103,7 @@ int32_t read_header_line(void* connection, Block& line)
     for (;;) {
         char* text = nullptr;
         int32_t length = 0;
-        auto result = int32_t(object_method(connection, sym::readline, &text, &length));
+        auto result = to_connection::readline(connection, &text, &length);
         line.reset(text);
         if (result != 0 || length > 0)
             return result;
@@ -122,7 +123,7 @@ Block read_content(void* connection, int32_t size)
             return nullptr;
         std::copy_n(content.get(), have, larger.get());
         content = std::move(larger);
-        if (int32_t(object_method(connection, sym::read, content.get() + have, wanted - have)) != wanted - have)
+        if (to_connection::read(connection, content.get() + have, wanted - have) != wanted - have)
             return nullptr;
         have = wanted;
     }

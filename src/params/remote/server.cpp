@@ -15,6 +15,7 @@
 #include "params/remote/log.h"
 #include "params/remote/request.h"
 #include "params/remote/request_queue.h"
+#include "params/remote/to_connection.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ struct t_kivserver : kiv::Object {
     {
         if (!listening)
             return -1;
-        auto result = int32_t(object_method(listening, sym::stoplistening));
+        auto result = to_connection::stoplistening(listening);
         object_free(std::exchange(listening, nullptr));
         return result;
     }
@@ -95,16 +96,16 @@ int32_t kivserver_handleconnection(t_kivserver* x, t_object* connection)
         return -1;
     }
 
-    object_method(connection, sym::deferwrites);      // a client that doesn't read must not hold up the main thread
+    to_connection::deferwrites(connection);      // a client that doesn't read must not hold up the main thread
     queue_request(request);
     kivservercontext_waitdone(request);
     void* context = request;
     kivremote_log(0, "kivserver_handleconnection: x=%p connection=%p msc=%p waitcompletion returned\n", server, client, context);
-    object_method(connection, sym::flush);
-    object_method(connection, sym::waitforclientdisconnect);
+    to_connection::flush(connection);
+    to_connection::waitforclientdisconnect(connection);
     kivremote_log(
         0, "kivserver_handleconnection: x=%p connection=%p msc=%p waitforclientdisconnect returned\n", server, client, context);
-    object_method(connection, sym::disconnect);
+    to_connection::disconnect(connection);
     object_free(request);
     return 0;
 }
@@ -141,6 +142,6 @@ void kivserver_initclass()
     kiv::Class<t_kivserver>("kivserver", sym::nobox)
         .raw<&t_kivserver::start>("start")
         .raw<&t_kivserver::stop>("stop")
-        .raw<kivserver_handleconnection>("handleconnection")
+        .on<kivserver_handleconnection>(to_connection_handler::handleconnection)
         .attribute<&t_kivserver::start_parameter>("startparam");
 }
