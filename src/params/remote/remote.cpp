@@ -18,10 +18,10 @@
 
 namespace {
 
-void start_server(t_symbol* selector, kiv::Atoms atoms)
+void start_server(t_symbol*, kiv::Atoms atoms)
 {
     if (auto* server = kivserver_new())
-        object_method(server, sym::start, selector, atoms.empty() ? 0 : 1, atoms.data());
+        kivserver_start(server, atoms.empty() ? 0 : 1, atoms.data());
 }
 
 void set_logging(int32_t flag) { is_remote_log_on = flag != 0; }

@@ -129,6 +129,11 @@ t_object* kivserver_new()
     return t_kivserver::create(nullptr);
 }
 
+void kivserver_start(t_object* server, int32_t argc, t_atom* port_or_name)
+{
+    static_cast<t_kivserver*>(server)->start(sym::start, argc, port_or_name);
+}
+
 void kivserver_free()
 {
     if (instance)
