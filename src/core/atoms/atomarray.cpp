@@ -10,6 +10,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/atoms/string.h"
+#include "core/atoms/to_value.h"
 #include "core/object/object_range.h"
 
 t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
@@ -211,7 +212,7 @@ static void take_atoms(t_atomarray* x, t_atomarray* parsed)
     std::swap(x->flags, parsed->flags);
 }
 
-static int32_t deserialize(t_atomarray* x, t_word size, const char* text)
+static int32_t deserialize(t_atomarray* x, int32_t size, const char* text)
 {
     void* reader = x && text && size >= 0 ? object_new(sym::nobox, sym::jsonreader) : nullptr;
     if (!reader)
@@ -247,6 +248,6 @@ void atomarray_initclass()
         .raw<atomarray_chuckindex>("chuckindex")
         .raw<atomarray_clear>("clear")
         .raw<atomarray_funall>("funall")
-        .raw<serialize>("serializeblob")
-        .raw<deserialize>("deserializeblob");
+        .on<serialize>(to_value::serializeblob)
+        .on<deserialize>(to_value::deserializeblob);
 }

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <string>
 
+#include "core/atoms/to_value.h"
+
 namespace {
 
 constexpr size_t spare_capacity = 512;
@@ -171,6 +173,6 @@ void string_initclass()
         .raw<&t_string::setvaluetext>("setvaluetext")
         .raw<&t_string::clone>("object_clone")
         .raw<&t_string::setptr>("setptr")
-        .raw<&t_string::serialize>("serializeblob")
-        .raw<&t_string::deserialize>("deserializeblob");
+        .on<&t_string::serialize>(to_value::serializeblob)
+        .on<&t_string::deserialize>(to_value::deserializeblob);
 }

@@ -13,6 +13,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
 #include "core/atoms/string.h"
+#include "core/atoms/to_value.h"
 #include "core/base/number.h"
 #include "core/containers/held_dictionary.h"
 
@@ -783,6 +784,6 @@ void dictionary_initclass()
         .raw<dictionary_clone>("newcopy")
         .raw<dictionary_copyunique>("copyunique")
         .raw<dictionary_readonly>("readonly")
-        .raw<dictionary_serializeblob>("serializeblob")
-        .raw<dictionary_deserializeblob>("deserializeblob");
+        .on<dictionary_serializeblob>(to_value::serializeblob)
+        .on<dictionary_deserializeblob>(to_value::deserializeblob);
 }

@@ -8,6 +8,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/to_value.h"
 #include "params/remote/log.h"
 #include "params/remote/protocol.h"
 #include "params/remote/to_connection.h"
@@ -97,7 +98,7 @@ int32_t rebuild_object(t_symbol* class_name, const RemoteMessage& response, t_at
     void* made = c && class_mess(c, sym::deserializeblob) ? object_new(sym::nobox, class_name) : nullptr;
     if (!made)
         return -1;
-    auto error = int32_t(object_method(made, sym::deserializeblob, response.content_size, response.content));
+    auto error = to_value::deserializeblob(made, response.content_size, response.content);
     if (error == 0)
         result = as_atom(static_cast<t_object*>(made));
     else

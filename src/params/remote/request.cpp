@@ -10,6 +10,7 @@
 #include "app/loading/extensions.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/to_value.h"
 #include "core/object/object_range.h"
 #include "params/remote/log.h"
 #include "patcher/box/box.h"
@@ -105,7 +106,7 @@ int32_t serialize_returned(t_atom& returned, t_handle& blob)
     int32_t error = 0;
     if (!class_mess(object_class(object), sym::serializeblob))
         cpost("kivservercontext_object_method_typed: object atom but no serializeblob\n");
-    else if ((error = int32_t(object_method(object, sym::serializeblob, &blob))) == 0)
+    else if ((error = to_value::serializeblob(object, &blob)) == 0)
         returned = as_atom(object_classname(object));
     if (!belongs_to_a_document(object))
         object_free(object);

@@ -4,9 +4,9 @@
 
 #include <kiv/object.h>
 
-t_object* kivserver_new();      // null when there is one already
+t_object* kivserver_new();                                                       // null when there is one already
 void kivserver_start(t_object* server, int32_t argc, t_atom* port_or_name);      // from now on it listens
-void kivserver_free();          // frees the server, if there is one
+void kivserver_free();                                                           // frees the server, if there is one
 
 t_symbol* kivserver_remoteurl();      // from any thread; null without a started server
 

@@ -1,0 +1,15 @@
+// What is asked of objects that stand for a value: strings, lists of atoms, dictionaries.
+#pragma once
+
+#include <kiv/memory.h>
+#include <kiv/message.h>
+
+#include "core/atoms/known_symbols.h"
+
+// Its bytes, as they travel between programs. The answer is 0, or an error.
+namespace to_value {
+
+inline constexpr kiv::Message<int32_t(t_handle* bytes)> serializeblob { sym::serializeblob };      // the caller frees them
+inline constexpr kiv::Message<int32_t(int32_t size, const char* bytes)> deserializeblob { sym::deserializeblob };
+
+}
