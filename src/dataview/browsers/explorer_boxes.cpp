@@ -15,6 +15,7 @@
 #include "files/formats/file_formats.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/classes/object_data.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
@@ -44,7 +45,7 @@ static void set_text(t_jbox* label, const char* text)
 {
     if (!label)
         return;
-    object_method(jbox_get_textfield(label), sym::settext, text);
+    to_text_field::settext(jbox_get_textfield(label), text);
     jbox_redraw(label);
 }
 

@@ -20,6 +20,7 @@
 #include "dataview/model/dataview.h"
 #include "dataview/windows/clue_window.h"
 #include "dataview/windows/window_boxes.h"
+#include "patcher/box/to_text_field.h"
 
 namespace {
 
@@ -148,7 +149,7 @@ void ClueWindow::set_text(t_jbox* box, const std::string& text)
 {
     if (!box)
         return;
-    object_method(jbox_get_textfield(box), sym::settext, text.c_str());
+    to_text_field::settext(jbox_get_textfield(box), text.c_str());
     jbox_redraw(box);
 }
 

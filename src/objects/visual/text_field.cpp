@@ -21,6 +21,7 @@
 #include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/hooks.h"
 
 namespace {
@@ -196,8 +197,7 @@ void TextField::text_changed()
         jbox_validaterects(b);
         jpatcher_sendboxnotify(b, sym::textchanged, b->patcher);
     }
-    if (zgetfn(owner, sym::textchanged))
-        object_method(owner, sym::textchanged);
+    to_text_box::textchanged(owner);
 }
 
 int32_t TextField::change(const std::string& whole)
@@ -263,8 +263,8 @@ int32_t TextField::new_layout(void* view, t_jtextlayout** layout)
     assert_main_thread();
     if (!layout)
         return -1;
-    auto* words = zgetfn(owner, sym::getptr_forview)
-        ? reinterpret_cast<const char*>(object_method(owner, sym::getptr_forview, this, view))
+    auto* words = to_text_box::getptr_forview.is_answered_by(owner)
+        ? to_text_box::getptr_forview(owner, this, static_cast<t_object*>(view))
         : text_for_view(view);
     if (!words || !*words)
         words = emptytext->name;
@@ -377,20 +377,20 @@ void TextField::notify(t_symbol*, t_symbol* message, void* sender, t_attribute* 
 void TextField::set_up()
 {
     kiv::Class<TextField>("textfield", sym::nobox)
-        .raw<&TextField::set_text>("settext")
+        .on<&TextField::set_text>(to_text_field::settext)
         .raw<&TextField::append_text>("appendtext")
         .raw<&TextField::prepend_text>("prependtext")
         .raw<&TextField::get_text>("gettextptr")
-        .raw<&TextField::buffer>("getptr")
-        .raw<&TextField::read_only_text>("getconstptr")
-        .raw<&TextField::text_for_view>("getptr_forview")
+        .on<&TextField::buffer>(to_text_field::getptr)
+        .on<&TextField::read_only_text>(to_text_field::getconstptr)
+        .on<&TextField::text_for_view>(to_text_field::getptr_forview)
         .raw<&TextField::resize>("resizetextbuffer")
-        .raw<&TextField::set_edit_view>("seteditview")
+        .on<&TextField::set_edit_view>(to_text_field::seteditview)
         .raw<&TextField::create_font>("createfont")
         .raw<&TextField::new_layout>("newtextlayout")
-        .raw<&TextField::paint>("paint")
-        .raw<&TextField::get_layout_info>("getlayoutinfo")
-        .raw<&TextField::get_former_layout_info>("getformerlayoutinfo")
+        .on<&TextField::paint>(to_text_field::paint)
+        .on<&TextField::get_layout_info>(to_text_field::getlayoutinfo)
+        .on<&TextField::get_former_layout_info>(to_text_field::getformerlayoutinfo)
         .raw<&TextField::write>("appendtodictionary")
         .raw<&TextField::notify>("notify")
         .attribute<&TextField::owner>("owner", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)

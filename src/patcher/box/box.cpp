@@ -20,6 +20,7 @@
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/model/layers.h"
 
@@ -199,7 +200,7 @@ void jbox_entertext(t_jbox* b)
 {
     if (!b->textfield || !shared_at(b->textatoms))
         return;
-    jbox_parsetext(b, reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)));
+    jbox_parsetext(b, to_text_field::getptr(b->textfield));
     jbox_updatetextfield(b);      // it shows the text as a document will have it
 }
 
@@ -289,7 +290,7 @@ static void make_text_field(t_jbox* b, t_dictionary* d, const char* text)
     if (shared_at(b->textatoms))
         jbox_updatetextfield(b);
     else if (text && *text)
-        object_method(b->textfield, sym::settext, text);
+        to_text_field::settext(b->textfield, text);
     if (d)
         apply(b, d, { sym::textcolor });
 }

@@ -15,6 +15,7 @@
 #include "core/hooks.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/box/typed_text.h"
 #include "system/events/main_queue.h"
 
@@ -27,7 +28,7 @@ static void show_text(t_jbox* b, const char* text)
 {
     if (!b->textfield)
         return;
-    object_method(b->textfield, sym::settext, text);
+    to_text_field::settext(b->textfield, text);
     if (b->useimagebuffer)
         jbox_redraw(b);
 }
@@ -82,15 +83,17 @@ void jbox_updatetextfield_lockmutex(t_jbox* b, t_systhread_mutex mutex) noexcept
 
 // ---- measuring ------------------------------------------------------------------------------------------------------
 
-static TextLayout ask_layout(t_jbox* b, double width, double height, t_symbol* question)
+static TextLayout ask_layout(t_jbox* b, double width, double height, const to_text_field::Layout& question)
 {
     TextLayout layout { width, height };
-    object_method(
-        b->textfield, question, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &layout.least_height);
+    question(b->textfield, 1, &layout.width, &layout.height, &layout.lines, &layout.least_width, &layout.least_height);
     return layout;
 }
 
-TextLayout lay_out_text(t_jbox* b, double width, double height) { return ask_layout(b, width, height, sym::getlayoutinfo); }
+TextLayout lay_out_text(t_jbox* b, double width, double height)
+{
+    return ask_layout(b, width, height, to_text_field::getlayoutinfo);
+}
 
 // The rectangle that a message's argument means: the argument is a rectangle's name, or a view that shows one.
 static t_symbol* rect_named(t_word argument)
@@ -103,7 +106,7 @@ static t_symbol* rect_named(t_word argument)
     return object_attr_getchar(word, sym::presentation) ? sym::presentation_rect : sym::patching_rect;
 }
 
-static double text_ratio(t_jbox* b, t_symbol* which, t_symbol* question = sym::getlayoutinfo)
+static double text_ratio(t_jbox* b, t_symbol* which, const to_text_field::Layout& question = to_text_field::getlayoutinfo)
 {
     t_rect rect = *jbox_rect(b, which);
     return rect.width > 0 ? ask_layout(b, rect.width, rect.height, question).width / rect.width : 0;
@@ -217,7 +220,7 @@ struct TextRatios {
 
 }
 
-static TextRatios text_ratios(t_jbox* b, t_symbol* question)
+static TextRatios text_ratios(t_jbox* b, const to_text_field::Layout& question)
 {
     bool is_shown = b->textfield && !(b->boxstate & 2) && follows_font();
     return { is_shown ? text_ratio(b, sym::patching_rect, question) : 0,
@@ -233,12 +236,12 @@ static void fit_to_font(t_jbox* b, TextRatios before)
     jbox_fontchanged(b);
 }
 
-static void font_set_elsewhere(t_jbox* b, t_symbol*) { fit_to_font(b, text_ratios(b, sym::getformerlayoutinfo)); }
+static void font_set_elsewhere(t_jbox* b, t_symbol*) { fit_to_font(b, text_ratios(b, to_text_field::getformerlayoutinfo)); }
 
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face)
 {
     bool is_direct = on_main_thread();
-    auto before = is_direct ? text_ratios(b, sym::getlayoutinfo) : TextRatios {};
+    auto before = is_direct ? text_ratios(b, to_text_field::getlayoutinfo) : TextRatios {};
     b->fontname = name;
     b->fontsize = size;
     b->fontface = face;
@@ -311,7 +314,7 @@ static void fit_to_text(t_jbox* b, t_symbol* which, void* view)
         return;
     if (which == sym::presentation_rect && (!b->presentation || present->width == 0 || present->height == 0))
         return;
-    auto* text = reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr));
+    auto* text = to_text_field::getptr(b->textfield);
     if (!text || !*text)
         return;
     auto layout = lay_out_text(b, widest_text(b, view, which), present->height);
@@ -385,8 +388,8 @@ void set_up_text_messages(t_class* c, int32_t flags)
     kiv::Members<t_jbox> box(c);
     if (flags & JBOXCLASS_TEXT)
         box.raw<reline_message>("reline")
-            .raw<set_text>("settext")
-            .raw<jbox_entertext>("enter")
+            .on<set_text>(to_text_box::settext)
+            .on<jbox_entertext>(to_text_box::enter)
             .raw<set_font_number>("bfont")
             .raw<jbox_fontchanged>("fontchanged")
             .raw<measure_text>("measuretext")

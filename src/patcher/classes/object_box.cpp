@@ -21,6 +21,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/classes/completion_source.h"
 #include "patcher/document/contents.h"
@@ -280,7 +281,7 @@ int16_t isnewex(const void* x) noexcept { return object_classname_compare(x, sym
 void jnewobj_initclass()
 {
     kiv::BoxClass<ObjectBox>("newobj", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
-        .raw<&ObjectBox::enter>("enter")
+        .on<&ObjectBox::enter>(to_text_box::enter)
         .raw<&ObjectBox::drag_target>("dragtarget")
         .raw<&ObjectBox::completion>("autocompletion")
         .raw<&ObjectBox::get_draw_params>("getdrawparams");

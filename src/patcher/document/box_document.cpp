@@ -11,6 +11,7 @@
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/document/saved_attributes.h"
 
 // ---- writing --------------------------------------------------------------------------------------------------------
@@ -43,7 +44,7 @@ static void write_field_text(t_jbox* b, t_dictionary* d)
 {
     if (!b->textfield || b->textatoms || object_attr_getlong(b->textfield, sym::dontsave))
         return;
-    auto* text = reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr));
+    auto* text = to_text_field::getptr(b->textfield);
     if (text && *text)
         dictionary_appendstring(d, sym::text, text);
 }

@@ -9,6 +9,7 @@
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/model/patcher.h"
 
 namespace {
@@ -18,7 +19,7 @@ struct BoxSearch {
 
     bool matches(t_jbox* b) const
     {
-        auto* shown = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, sym::getconstptr)) : nullptr;
+        auto* shown = to_text_field::getconstptr(b->textfield);
         return is_in(shown) || is_in(object_classname(b)->name) || is_in(b->varname->name);
     }
 

@@ -7,6 +7,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
+#include "patcher/box/to_text_field.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/canvas/paint_context.h"
 #include "patcherview/components/box_clue.h"
@@ -50,7 +51,7 @@ void TextfieldComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransf
     if (m_editor || !field() || !object_attr_getchar(field(), sym::visible))
         return;
     PaintContext context(m_view, g, transform, getWidth(), getHeight());
-    object_method(field(), sym::paint, m_view);
+    to_text_field::paint(field(), m_view);
 }
 
 // JUCE's editor keeps its last pixels free of text; they lie outside, so that it breaks lines where the text field does.
@@ -71,7 +72,7 @@ void TextfieldComponent::refreshClicks()
 
 void TextfieldComponent::loadText(t_object* view)
 {
-    auto* text = reinterpret_cast<const char*>(object_method(field(), sym::getptr_forview, view));
+    auto* text = to_text_field::getptr_forview(field(), view);
     if (text && text_of(text) != m_editor->getText())
         m_editor->showText(text_of(text), juce::Range<int>::emptyRange(text_of(text).length()));
 }
@@ -105,7 +106,7 @@ void TextfieldComponent::beginEditing(const juce::KeyPress* key)
     loadText(m_view);
     int length = m_editor->getTotalNumChars();
     m_editor->select({ textfield_get_selectallonedit(field()) ? 0 : length, length });
-    object_method(field(), sym::seteditview, m_view);
+    to_text_field::seteditview(field(), m_view);
     refreshClicks();
     m_box.repaint();
     if (auto* source = jbox_autocompletion_query(m_box.box()); source && self && m_editor)
@@ -141,7 +142,7 @@ void TextfieldComponent::endEditing()
         canvas.setEditingBox(nullptr);
     if (!self || !field())
         return;
-    object_method(field(), sym::seteditview, nullptr);
+    to_text_field::seteditview(field(), nullptr);
     refreshClicks();
     m_box.repaint();
     if (std::exchange(m_has_changed, false))
@@ -159,8 +160,8 @@ void TextfieldComponent::commit()
         auto atoms = atoms_of(static_cast<t_object*>(b), int32_t(fixes_width));
         if (EditingIn editing(view); editing.controller)
             editing.controller->enter_text(sym::entertext, atoms);
-    } else if (zgetfn(b, sym::enter)) {
-        object_method(b, sym::enter);
+    } else {
+        to_text_box::enter(b);
     }
     if (auto* message = sym::updatefind; is_object(view) && zgetfn(view, message))
         object_method(view, message);
@@ -200,8 +201,8 @@ void TextfieldComponent::textChanged(const juce::String& text, const juce::Strin
     auto* published = sym::textfield_inserted;
     published->thing = reinterpret_cast<t_object*>(last_inserted);
     m_is_writing = true;
-    if (auto copy = text; zgetfn(b, sym::settext))
-        object_method(b, sym::settext, copy.toRawUTF8());
+    auto copy = text;
+    to_text_box::settext(b, copy.toRawUTF8());
     published->thing = nullptr;
     if (self && isEditedWhenUnlocked())
         fitBoxToText();

@@ -10,6 +10,7 @@
 #include "core/containers/dictionary.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
 #include "patcherview/editing/controller.h"
@@ -216,7 +217,7 @@ void t_jpatchercontroller::record_text(t_jundo_commandgroup& group, t_jbox* b)
     group.add(sym::setboxrect, rect_message(sym::patching_rect, b));
     if (b->presentation)
         group.add(sym::setboxrect, rect_message(sym::presentation_rect, b));
-    auto* text = b->textfield ? reinterpret_cast<const char*>(object_method(b->textfield, sym::getptr)) : nullptr;
+    auto* text = to_text_field::getptr(b->textfield);
     if (b->textfield)
         group.add(
             sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text ? text : ""))) });

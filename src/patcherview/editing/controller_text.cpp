@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
+#include "patcher/box/to_text_field.h"
 #include "patcher/document/contents.h"
 #include "patcherview/editing/controller.h"
 
@@ -56,10 +57,9 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
     Transaction transaction(this, transaction_label(sym::typing));
     NewBoxes captured(patcher);
     auto* object_before = object_of(b);
-    if (atoms.size() > 2 && zgetfn(b, sym::settext))
-        object_method(b, sym::settext, text_in(atoms[2]));
-    if (zgetfn(b, sym::enter))
-        object_method(b, sym::enter);
+    if (atoms.size() > 2)
+        to_text_box::settext(b, text_in(atoms[2]));
+    to_text_box::enter(b);
     if (!is_object(patcher))
         return -1;
 
