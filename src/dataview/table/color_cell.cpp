@@ -43,7 +43,7 @@ public:
                 this);
         repaint();
         t_jrgba color = m_color;
-        object_method(m_picker, sym::enable, &color);
+        colorproxy_enable(m_picker, &color);
         return true;
     }
 

@@ -43,6 +43,8 @@ private:
     t_object* m_box;
 };
 
+class ColorPanel;
+
 class ColorSelectorBox : public kiv::Box {
 public:
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_GROWBOTH;
@@ -51,17 +53,17 @@ public:
 
     void show_color(const t_jrgba& color);      // nobody hears of it
     void report_pending_changes();
+    void set_panel(ColorPanel* panel) { m_panel = panel; }
 
 private:
     bool set_color(kiv::Atoms atoms);
     void list(t_symbol*, kiv::Atoms atoms) { set_color(atoms); }
-    void set_panel(t_object* panel) { m_panel = panel; }
     void add_view(t_object* view);
     int32_t notify(t_symbol* name, t_symbol* message, void* sender, void* data);
     t_jrgba color() const { return { m_color[0], m_color[1], m_color[2], m_color[3] }; }
 
     double m_color[4] {};
-    t_object* m_panel = nullptr;
+    ColorPanel* m_panel = nullptr;
     std::vector<juce::Component::SafePointer<HostedSelector>> m_selectors;
 };
 
@@ -117,16 +119,6 @@ void ColorSelectorBox::add_view(t_object* view)
     show_color(color());
 }
 
-int32_t ColorSelectorBox::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
-{
-    if (changed_attribute(message, data) != sym::color)
-        return jbox_notify(this, name, message, sender, data);
-    auto now = color();
-    if (is_object(m_panel))
-        object_method(m_panel, sym::colorchanged, &now);
-    return 0;
-}
-
 // ---- the panel ---------------------------------------------------------------------------------------------------------------
 
 class ColorPanel : public kiv::Object {
@@ -138,6 +130,7 @@ public:
     void detach();
     void show_color(const t_jrgba& color);
     void wait_for_release();
+    void color_changed(t_jrgba* color) { object_notify(this, sym::colorchanged, color); }
     t_object* view() const { return m_window.view(); }
 
     t_object* target = nullptr;
@@ -148,7 +141,6 @@ private:
     };
 
     void make_window();
-    void color_changed(t_jrgba* color) { object_notify(this, sym::colorchanged, color); }
     void window_closes(void* patcher);
     void notify(t_symbol*, t_symbol* message, t_object* sender, void* data);
 
@@ -158,6 +150,16 @@ private:
 };
 
 ColorPanel* panel;
+
+int32_t ColorSelectorBox::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
+{
+    if (changed_attribute(message, data) != sym::color)
+        return jbox_notify(this, name, message, sender, data);
+    auto now = color();
+    if (is_object(m_panel))
+        m_panel->color_changed(&now);
+    return 0;
+}
 
 void ColorPanel::set_up()
 {
@@ -212,7 +214,7 @@ void ColorPanel::make_window()
     object_attr_setlong(m_window, sym::noedit, 1);
     m_box = static_cast<ColorSelectorBox*>(
         static_cast<t_jbox*>(newobject_sprintf(m_window, "@kivclass colorselector @patching_rect 0 0 300 400")));
-    object_method(m_box, sym::setpanel, this);
+    m_box->set_panel(this);
     object_attach_byptr_register(this, m_box, sym::box);
     object_obex_storeflags(m_window, sym::colorpanel, this, OBJPTR_KEEP);
 }
@@ -283,12 +285,13 @@ public:
         leave();      // an object that is being freed hears no notifications
     }
 
-private:
     void enable(const t_jrgba* color)
     {
         if (!suppresses_dialogs)
             colorpanel_settarget(this, color);
     }
+
+private:
     void notify(t_symbol*, t_symbol* message, void*, const t_jrgba* color);
     void end_gesture();
     void leave();
@@ -331,6 +334,7 @@ void ColorProxy::leave()
 }
 
 t_object* colorproxy_new(ColorCallback callback, void* owner) { return ColorProxy::create(callback, owner); }
+void colorproxy_enable(t_object* proxy, const t_jrgba* color) { static_cast<ColorProxy*>(proxy)->enable(color); }
 
 void colorpanel_settarget(t_object* client, const t_jrgba* color)
 {

@@ -9,8 +9,9 @@
 enum ColorGesture : int32_t { COLOR_BEGAN = 1, COLOR_CHANGED, COLOR_ENDED, COLOR_DETACHED };
 using ColorCallback = void (*)(void* owner, int32_t kind, const t_jrgba* color);
 
-// The owner frees its proxy, which it may do from within the callback. The message "enable" with a colour opens the panel.
+// The owner frees its proxy, which it may do from within the callback. Enabling it with a colour opens the panel.
 t_object* colorproxy_new(ColorCallback callback, void* owner);
+void colorproxy_enable(t_object* proxy, const t_jrgba* color);
 
 // With a colour the panel is shown and edits for the client from now on; with null the client is detached.
 void colorpanel_settarget(t_object* client, const t_jrgba* color);

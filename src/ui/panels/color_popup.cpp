@@ -52,7 +52,7 @@ ColorPopup* ColorPopup::create(void* owner, int32_t count, const t_atom* atoms)
     t_jrgba color { 0, 0, 0, 1 };
     object_attr_getcolor(targets[0], x->m_attribute, &color);
     x->listen();
-    object_method(x->m_proxy, sym::enable, &color);
+    colorproxy_enable(x->m_proxy, &color);
     return is_object(x) ? x : nullptr;
 }
 
