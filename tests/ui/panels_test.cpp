@@ -12,6 +12,7 @@
 #include "ui/panels/font_dialog.h"
 #include "ui/panels/font_panel.h"
 #include "ui/panels/swatches.h"
+#include "ui/panels/to_font_panel.h"
 
 namespace {
 
@@ -139,7 +140,7 @@ TEST_F(Fonts, ThePanelFollowsTheSelectionAndChangesItInOneStep)
          *c = add_box("@kivclass comment @fontsize 12");
     auto size_of = [](t_jbox* box) { return object_attr_getfloat(box, sym::fontsize); };
     auto set_size = [](float size) { object_attr_setfloat(sym::kiv->thing, sym::fontpanelfontsize, size); };
-    object_method(fontpanel_get(), sym::set, 0, nullptr, view);
+    to_font_panel::set(fontpanel_get(), 0, nullptr, view);
     select(view, { a, b });
     set_size(14);
     set_size(14);
@@ -151,7 +152,7 @@ TEST_F(Fonts, ThePanelFollowsTheSelectionAndChangesItInOneStep)
     EXPECT_FALSE(controller().can_undo());
 
     auto targets = atoms_of(static_cast<t_object*>(nullptr), static_cast<t_object*>(b), 5, static_cast<t_object*>(c));
-    object_method(fontpanel_get(), sym::set, 4, targets.data(), nullptr);
+    to_font_panel::set(fontpanel_get(), 4, targets.data(), nullptr);
     object_free(b);
     set_size(1e9f);
     EXPECT_EQ(size_of(c), largest_font_size);
@@ -162,7 +163,7 @@ TEST_F(Fonts, AnEditorTakesTheFontAndEachNameIsListedOnce)
     auto before = editor_font();
     auto* editor = static_cast<t_jed*>(jed_new(nullptr, JED_HIDDEN));
     t_atom target = as_atom(static_cast<t_object*>(editor));
-    object_method(fontpanel_get(), sym::set, 1, &target, editor);
+    to_font_panel::set(fontpanel_get(), 1, &target, editor);
     float height = editor->editor().getFont().getHeight();
     object_attr_setfloat(sym::kiv->thing, sym::fontpanelfontsize, float(before.size * 2));
     EXPECT_FLOAT_EQ(editor->editor().getFont().getHeight(), height * 2);

@@ -31,6 +31,7 @@
 #include "system/system.h"
 #include "ui/input/text_clipboard.h"
 #include "ui/panels/font_panel.h"
+#include "ui/panels/to_font_panel.h"
 
 namespace {
 
@@ -352,7 +353,7 @@ void KivWindow::set_up()
         .on<&KivWindow::getdeftype>(to_shown::getdeftype)
         .on<&KivWindow::getdefext>(to_shown::getdefext)
         .on<&KivWindow::dropfiles>(to_view_owner::dropfiles)
-        .raw<&KivWindow::fontinfochanged>("fontinfochanged");
+        .on<&KivWindow::fontinfochanged>(to_font_target::fontinfochanged);
     fontpanel_addclientattrs(c.get());
     c.attribute<&KivWindow::selectedboxes>("selectedboxes");
     add_commands<commands>(c);

@@ -14,6 +14,7 @@
 #include "dataview/table/cell_editor.h"
 #include "patcherview/editing/controller.h"
 #include "ui/panels/font_panel.h"
+#include "ui/panels/to_font_panel.h"
 
 namespace {
 
@@ -292,7 +293,7 @@ void update_font_panel(t_inspector* x)
     t_object* client = nullptr;
     get_font_target(x, &targets.argc, &targets.argv, &client);
     if (client)
-        object_method(fontpanel_get(), sym::set, targets.argc, targets.argv, client);
+        to_font_panel::set(fontpanel_get(), targets.argc, targets.argv, client);
 }
 
 void add_cell_messages(kiv::Class<t_inspector>& c)

@@ -19,6 +19,7 @@
 #include "patcherview/editing/controller.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
+#include "ui/panels/to_font_panel.h"
 
 using Controller = t_inspectorcontroller;
 
@@ -307,7 +308,7 @@ void Controller::set_up()
     kiv::Class<Controller> c("inspectorcontroller", sym::nobox);
     c.raw<&Controller::notify>("notify")
         .raw<&Controller::view_hidden>("patcherview_invis")
-        .raw<&Controller::is_inspecting>("matchinspectees")
+        .on<&Controller::is_inspecting>(to_font_client_owner::matchinspectees)
         .raw<&Controller::use_system_font>("updatelookandfeel")
         .raw<common_tab_name>("getcommontabname")
         .raw<common_tab_filter>("getcommontabfiltermethod")

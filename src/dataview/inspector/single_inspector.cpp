@@ -18,6 +18,7 @@
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "ui/panels/font_panel.h"
+#include "ui/panels/to_font_panel.h"
 
 using Single = t_singleinspector;
 
@@ -299,7 +300,7 @@ void Single::set_up()
         .raw<&Single::show_attribute>("showrow")
         .raw<&Single::common_tab_name>("getcommontabname")
         .raw<&Single::common_tab_filter>("getcommontabfiltermethod")
-        .raw<&Single::give_font>("fontinfochanged")
+        .on<&Single::give_font>(to_font_target::fontinfochanged)
         .raw<get_font_view>("getfontview")
         .raw<&Single::use_system_font>("updatelookandfeel")
         .attribute<&Single::inspectee>("inspectee", ATTR_FLAG_USER_NOSET)

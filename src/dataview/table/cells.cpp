@@ -7,6 +7,7 @@
 #include "graphics/drawing/convert.h"
 #include "system/events/event_context.h"
 #include "ui/panels/font_panel.h"
+#include "ui/panels/to_font_panel.h"
 
 DataTableComponent::DataTableComponent(
     DataViewComponent& owner, t_jdataview_section* section, t_jcolumn* column, void* id, int32_t flags)
@@ -297,8 +298,8 @@ private:
         to_client::getfonttarget(dataview().client, &targets.argc, &targets.argv, &client);
         if (targets.argc <= 0 || !targets.argv)
             return;
-        object_method(fontpanel_get(), sym::set, targets.argc, targets.argv, client);
-        object_method(fontpanel_get(), sym::show);
+        to_font_panel::set(fontpanel_get(), targets.argc, targets.argv, client);
+        to_font_panel::show(fontpanel_get());
     }
 
     void choose(t_atom item, int32_t index)

@@ -16,6 +16,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/text/font.h"
 #include "ui/panels/font_panel.h"
+#include "ui/panels/to_font_panel.h"
 #include "ui/windows/window_object.h"
 
 using juce::CodeDocument;
@@ -446,7 +447,7 @@ void t_jed::set_up()
         .raw<&t_jed::close_window>("wclose")
         .on<&t_jed::saveto>(to_shown::saveto)
         .raw<&t_jed::update_command>("updatecommand")
-        .raw<&t_jed::take_font_of_panel>("fontinfochanged")
+        .on<&t_jed::take_font_of_panel>(to_font_target::fontinfochanged)
         .raw<&t_jed::repaint_status>("errorstatuschanged")
         .raw<&t_jed::get_error_status>("geterrorstatus")
         .raw<&t_jed::find_next>("findnextclicked")

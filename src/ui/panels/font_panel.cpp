@@ -16,6 +16,7 @@
 #include "graphics/drawing/display.h"
 #include "ui/panels/font_dialog.h"
 #include "ui/panels/panels.h"
+#include "ui/panels/to_font_panel.h"
 #include "ui/panels/undoable_edit.h"
 
 namespace {
@@ -106,9 +107,9 @@ void FontPanel::set_up()
 {
     kiv::Class<FontPanel>("fontpanel", sym::nobox)
         .raw<&FontPanel::notify>("notify")
-        .raw<&FontPanel::show>("show")
+        .on<&FontPanel::show>(to_font_panel::show)
         .raw<&FontPanel::hide>("hide")
-        .raw<&FontPanel::set>("set");
+        .on<&FontPanel::set>(to_font_panel::set);
 }
 
 // ---- the dialog --------------------------------------------------------------------------------------------------------------
@@ -184,9 +185,7 @@ bool FontPanel::offer_client(t_object* client)
         return false;
     if (m_client) {
         auto* owner = object_attr_getobj(client, sym::owner);
-        auto* question = sym::matchinspectees;
-        if (auto all = targets();
-            is_object(owner) && zgetfn(owner, question) && object_method(owner, question, all.size(), all.data()))
+        if (auto all = targets(); to_font_client_owner::matchinspectees(owner, int32_t(all.size()), all.data()))
             return false;
         watch(this, m_client, nullptr);
     }
@@ -278,8 +277,7 @@ void FontPanel::apply(t_symbol* attribute, kiv::Atoms values)
             object_attr_setvalueof(x, attribute, int32_t(values.size()), values.data());
     }
     for (auto* x : all)
-        if (is_object(x) && zgetfn(x, sym::fontinfochanged))
-            object_method(x, sym::fontinfochanged);
+        to_font_target::fontinfochanged(x);
     refresh();
 }
 
