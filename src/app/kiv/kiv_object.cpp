@@ -16,6 +16,7 @@
 #include "core/object/object_range.h"
 #include "files/paths/path_table.h"
 #include "files/preferences/preferences.h"
+#include "patcher/settings/to_inspected.h"
 
 namespace {
 
@@ -100,8 +101,8 @@ void show_preferences_folder(t_symbol*, kiv::Atoms)
 
 // ---- the inspector of the kiv object, which is the window of the preferences -------------------------------------------
 
-t_symbol* inspector_title() { return gensym_tr("Preferences"); }
-t_symbol* inspector_toolbar() { return sym::preferenceswindow; }
+t_symbol* inspector_title(KivObject*) { return gensym_tr("Preferences"); }
+t_symbol* inspector_toolbar(KivObject*) { return sym::preferenceswindow; }
 void get_inspector_rect(KivObject*, t_rect* rect) { *rect = { 0, 0, 560, 480 }; }
 
 void customize_inspector(KivObject* x, t_object* inspector)
@@ -113,11 +114,11 @@ void customize_inspector(KivObject* x, t_object* inspector)
 
 void add_inspector_messages(kiv::Class<KivObject>& c)
 {
-    c.raw<inspector_title>("inspector_title")
-        .raw<inspector_toolbar>("inspector_toolbarid")
-        .raw<get_inspector_rect>("inspector_rect")
-        .raw<customize_inspector>("inspector_customize")
-        .raw<method_true>("command_enable");
+    c.on<inspector_title>(to_inspected::inspector_title)
+        .on<inspector_toolbar>(to_inspected::inspector_toolbarid)
+        .on<get_inspector_rect>(to_inspected::inspector_rect)
+        .on<customize_inspector>(to_inspected::inspector_customize)
+        .on<method_true>(to_inspected::command_enable);
 }
 
 }

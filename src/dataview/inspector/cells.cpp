@@ -11,6 +11,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "dataview/inspector/editing.h"
+#include "dataview/inspector/to_inspector_window.h"
 #include "dataview/table/cell_editor.h"
 #include "patcherview/editing/controller.h"
 #include "ui/panels/font_panel.h"
@@ -263,8 +264,7 @@ void get_font_target(X* x, int32_t* count, t_atom** list, t_object** client)
     *count = 0;
     *list = nullptr;
     atoms_copyout(count, list, objects.size(), objects.data());
-    *client =
-        *list && x->controller ? reinterpret_cast<t_object*>(object_method(x->controller, sym::getfontview, *list)) : nullptr;
+    *client = *list ? to_inspector_window::getfontview(x->controller, *list) : nullptr;
 }
 
 void edit_attribute(X* x, t_symbol* name)

@@ -14,6 +14,7 @@
 #include "core/text/translation.h"
 #include "dataview/inspector/commands.h"
 #include "dataview/inspector/quickref.h"
+#include "dataview/inspector/to_inspector_window.h"
 #include "files/preferences/preferences.h"
 #include "patcher/box/box.h"
 #include "patcherview/editing/controller.h"
@@ -296,9 +297,9 @@ static constexpr InspectorCommand own_commands[] = {
     { "makeselectedattr", make_attribute_box, can_make_attribute_box },
 };
 
-static t_symbol* common_tab_name() { return gensym_tr("Layout"); }
-static AttributeFilter common_tab_filter() { return is_layout_attribute; }
-static t_object* get_font_view(Controller* x) { return x->target; }
+static t_symbol* common_tab_name(Controller*) { return gensym_tr("Layout"); }
+static AttributeFilter common_tab_filter(Controller*) { return is_layout_attribute; }
+static t_object* get_font_view(Controller* x, t_atom*) { return x->target; }
 
 void Controller::set_up()
 {
@@ -310,9 +311,9 @@ void Controller::set_up()
         .raw<&Controller::view_hidden>("patcherview_invis")
         .on<&Controller::is_inspecting>(to_font_client_owner::matchinspectees)
         .raw<&Controller::use_system_font>("updatelookandfeel")
-        .raw<common_tab_name>("getcommontabname")
-        .raw<common_tab_filter>("getcommontabfiltermethod")
-        .raw<get_font_view>("getfontview");
+        .on<common_tab_name>(to_inspector_window::getcommontabname)
+        .on<common_tab_filter>(to_inspector_window::getcommontabfiltermethod)
+        .on<get_font_view>(to_inspector_window::getfontview);
     add_commands<own_commands>(c, OtherCommands::PASSED_ON);
     add_value_commands(c.get());
     add_row_commands(c.get());

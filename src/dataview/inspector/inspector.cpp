@@ -60,8 +60,7 @@ void t_inspector::ready()
 {
     if (dv)
         return;
-    if (zgetfn(inspected[0], sym::inspector_customize))
-        object_method(inspected[0], sym::inspector_customize, this);
+    to_inspected::inspector_customize(inspected[0], this);
     make_table();
     make_rows();
     object_attach_byptr_register(this, this, sym::box);

@@ -10,14 +10,12 @@
 
 #include "dataview/inspector/row.h"
 #include "dataview/model/dataview.h"
+#include "patcher/settings/to_inspected.h"
 
 struct t_jpatchercontroller;
 
 // Which rows are shown. The first four are the tabs, in their order.
 enum InspectorView : int32_t { VIEW_BASIC, VIEW_COMMON, VIEW_RECENT, VIEW_ALL, VIEW_CATEGORY };
-
-// What an owner answers to "getcommontabfiltermethod": not 0 for an attribute that the common tab shows.
-using AttributeFilter = t_word (*)(t_object* x, t_symbol* name);
 
 struct t_inspector : kiv::Box {
     static constexpr int32_t box_flags = JBOX_FIRSTIN | JBOX_NOOUTLINE | JBOX_INLETSLAST | JBOX_GROWBOTH | JBOX_HILITE;

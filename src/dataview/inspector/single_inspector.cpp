@@ -14,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "dataview/inspector/commands.h"
 #include "dataview/inspector/editing.h"
+#include "dataview/inspector/to_inspector_window.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
@@ -36,7 +37,7 @@ ClassMemory& memory_for(t_object* x)
     return all[object_classname(x)];
 }
 
-t_symbol* symbol_or(t_word answer, t_symbol* fallback) { return answer ? reinterpret_cast<t_symbol*>(answer) : fallback; }
+t_symbol* symbol_or(t_symbol* answer, t_symbol* fallback) { return answer ? answer : fallback; }
 
 }
 
@@ -67,7 +68,7 @@ t_rect Single::first_rect() const
     object_obex_lookup(inspectee, sym::inspector_rect, &kept);
     if (kept && atomarray_getatoms(kept, &count, &atoms) == 0 && count == 4)
         return rect_in(atoms);
-    ask(sym::inspector_rect, &rect);
+    to_inspected::inspector_rect(inspectee, &rect);
     auto or_else = [](double value, double usual) { return value != 0 ? value : usual; };
     return { or_else(rect.x, 100), or_else(rect.y, 100), or_else(rect.width, 300), or_else(rect.height, 400) };
 }
@@ -79,17 +80,17 @@ void Single::open(t_object* x)
     object_attach_byptr_register(this, x, sym::nobox);
     if (zgetfn(x, sym::notify))
         object_attach_byptr(x, this);
-    make_patcher(first_rect(), symbol_or(ask(sym::inspector_toolbarid), sym::empty));
+    make_patcher(first_rect(), symbol_or(to_inspected::inspector_toolbarid(inspectee), sym::empty));
     inspector_patcher = window;
-    if (make_boxes({ &inspectee, 1 }, "", symbol_or(ask(sym::inspector_clueclass), nullptr))) {
+    if (make_boxes({ &inspectee, 1 }, "", to_inspected::inspector_clueclass(inspectee))) {
         inspector->owner = this;
         jdataview_setautosizebottom(inspector->dataview(), 1);
-        ask(sym::inspector_editor, inspector);
+        to_inspected::inspector_editor(inspectee, inspector);
         if (auto* widths = memory_for(x).column_widths)
             jdataview_restorecolumnwidths(inspector->dataview(), widths);
         choose_tab(memory_for(x).category);
     }
-    if (auto* title = symbol_or(ask(sym::inspector_title), nullptr))
+    if (auto* title = to_inspected::inspector_title(inspectee))
         jpatcher_set_title(window, title);
     show();
     take_font();
@@ -145,7 +146,7 @@ void Single::notify(t_symbol*, t_symbol* message, void* sender, void* data)
     } else if (message == sym::free) {
         forget(sender);
     } else if (sender == inspectee) {
-        if (attribute && zgetfn(inspectee, sym::inspector_fontattr))
+        if (attribute && to_inspected::inspector_fontattr.is_answered_by(inspectee))
             m_take_font.set();
     } else if (sender == window.view() && attribute == sym::rect) {
         lay_out();
@@ -161,18 +162,21 @@ void Single::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 void Single::show_category(t_symbol* category)
 {
     m_category = category;
-    if (category == common_tab_name() && zgetfn(inspectee, sym::inspector_getcommontabfiltermethod))
+    if (category == common_tab_name() && to_inspected::inspector_getcommontabfiltermethod.is_answered_by(inspectee))
         inspector->select_view(VIEW_COMMON);
     else
         inspector->select_category(category);
 }
 
-t_symbol* Single::common_tab_name() const { return symbol_or(ask(sym::inspector_getcommontabname), gensym_tr("Color")); }
+t_symbol* Single::common_tab_name() const
+{
+    return symbol_or(to_inspected::inspector_getcommontabname(inspectee), gensym_tr("Color"));
+}
 
 AttributeFilter Single::common_tab_filter() const
 {
-    if (auto own = ask(sym::inspector_getcommontabfiltermethod))
-        return reinterpret_cast<AttributeFilter>(own);
+    if (auto own = to_inspected::inspector_getcommontabfiltermethod(inspectee))
+        return own;
     return [](t_object* x, t_symbol* name) -> t_word { return jinspector_getattrstyle(object_attr_get(x, name)) == sym::rgba; };
 }
 
@@ -181,7 +185,7 @@ AttributeFilter Single::common_tab_filter() const
 std::array<t_symbol*, 3> Single::font_attributes() const
 {
     std::array<t_symbol*, 3> names {};
-    ask(sym::inspector_fontattr, &names[0], &names[1], &names[2]);
+    to_inspected::inspector_fontattr(inspectee, &names[0], &names[1], &names[2]);
     return names;
 }
 
@@ -244,7 +248,7 @@ void ask_inspectee(Window& w, t_symbol* command)
 bool can_ask_inspectee(Window& w, t_symbol* command)
 {
     return object_method_target(single(w).inspectee, command).function
-        && int32_t(single(w).ask(sym::command_enable, command, selected_name(w)));
+        && to_inspected::command_enable(single(w).inspectee, command, selected_name(w));
 }
 
 template<CommandName Name> constexpr InspectorCommand done_by_inspectee {
@@ -262,9 +266,9 @@ t_object* view_with_history(Window& w)
 constexpr InspectorCommand own_commands[] = {
     forwarded<"undo", view_with_history>,
     forwarded<"redo", view_with_history>,
-    { "addattr_single", add_attribute, [](Window& w) { return int32_t(single(w).ask(sym::addattr_enable)) != 0; } },
+    { "addattr_single", add_attribute, [](Window& w) { return to_inspected::addattr_enable(single(w).inspectee); } },
     { "removeattr_single", remove_attribute,
-        [](Window& w) { return selected_name(w) && int32_t(single(w).ask(sym::removeattr_enable, selected_name(w))); } },
+        [](Window& w) { return selected_name(w) && to_inspected::removeattr_enable(single(w).inspectee, selected_name(w)); } },
     done_by_inspectee<"loadskin">,
     done_by_inspectee<"saveskin">,
     done_by_inspectee<"listpaths">,
@@ -280,7 +284,7 @@ constexpr InspectorCommand own_commands[] = {
 int32_t get_font_targets(Single* x, t_attribute*, int32_t* argc, t_atom** argv)
 {
     auto target = as_atom(static_cast<t_object*>(x));
-    return atoms_copyout(argc, argv, is_object(x->inspectee) && zgetfn(x->inspectee, sym::inspector_fontattr), &target);
+    return atoms_copyout(argc, argv, to_inspected::inspector_fontattr.is_answered_by(x->inspectee), &target);
 }
 
 Single* get_font_view(Single* x, t_atom* targets)
@@ -298,10 +302,10 @@ void Single::set_up()
     c.raw<&Single::notify>("notify")
         .raw<&Single::view_hidden>("patcherview_invis")
         .raw<&Single::show_attribute>("showrow")
-        .raw<&Single::common_tab_name>("getcommontabname")
-        .raw<&Single::common_tab_filter>("getcommontabfiltermethod")
+        .on<&Single::common_tab_name>(to_inspector_window::getcommontabname)
+        .on<&Single::common_tab_filter>(to_inspector_window::getcommontabfiltermethod)
         .on<&Single::give_font>(to_font_target::fontinfochanged)
-        .raw<get_font_view>("getfontview")
+        .on<get_font_view>(to_inspector_window::getfontview)
         .raw<&Single::use_system_font>("updatelookandfeel")
         .attribute<&Single::inspectee>("inspectee", ATTR_FLAG_USER_NOSET)
         .attribute<&Single::inspector_patcher>("inspector_patcher", ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOSET)

@@ -1,5 +1,5 @@
 // A window of its own that inspects one object, such as the program's preferences. An object has at most one, which goes with
-// the object or with its window. The object shapes it by answering the messages that begin with "inspector_".
+// the object or with its window. The object shapes it by its answers (to_inspected.h).
 #pragma once
 
 #include <array>
@@ -10,12 +10,6 @@ struct t_singleinspector : InspectorWindow {
     static t_singleinspector* create(t_object* x);      // the one that the object has, if any, comes to the front
     static void set_up();
     void closed();
-
-    // The inspectee's answer; 0 when it has no such method.
-    template<class... Args> t_word ask(t_symbol* message, Args... args) const
-    {
-        return inspectee && zgetfn(inspectee, message) ? object_method(inspectee, message, args...) : 0;
-    }
 
     t_object* inspectee = nullptr;
     t_object* inspector_patcher = nullptr;

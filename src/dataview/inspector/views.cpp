@@ -9,6 +9,7 @@
 
 #include "dataview/inspector/inspector.h"
 #include "dataview/inspector/recent.h"
+#include "dataview/inspector/to_inspector_window.h"
 #include "graphics/images/surface.h"
 #include "graphics/images/svg.h"
 
@@ -107,7 +108,7 @@ void t_inspector::refill()
 {
     if (m_view < 0 || !dv)
         return;
-    auto common = reinterpret_cast<AttributeFilter>(controller ? object_method(controller, sym::getcommontabfiltermethod) : 0);
+    auto common = to_inspector_window::getcommontabfiltermethod(controller);
     std::map<t_symbol*, std::vector<void*>, ByText> sections;
     for (auto [name, row] : std::map<t_symbol*, Row*, ByText>(rows.begin(), rows.end()))
         if (row->attribute() && is_in_view(*row, common) && matches(*row, searchtext))
@@ -139,7 +140,7 @@ void t_inspector::select_view(int32_t index)
     if (index == VIEW_CATEGORY)
         remember_view(m_category);
     else if (index == VIEW_COMMON && controller)
-        remember_view(reinterpret_cast<t_symbol*>(object_method(controller, sym::getcommontabname)));
+        remember_view(to_inspector_window::getcommontabname(controller));
     else
         remember_view(inspector_view_name(InspectorView(index)));
 }

@@ -11,6 +11,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
+#include "dataview/inspector/to_inspector_window.h"
 #include "dataview/windows/window_boxes.h"
 #include "system/scheduler/systimer.h"
 #include "ui/menus/popup_menu.h"
@@ -74,7 +75,7 @@ void InspectorWindow::make_tabs()
         "@textcolor .45 .45 .45 1. @tabcolor .8 .8 .8 1. @htextcolor 1. 1. 1. 1. @htabcolor .6 .6 .6 1. "
         "@clicktextcolor 1. 1. 1. 1. @clicktabcolor .65 .67 .75 1. @hovertextcolor .22 .22 .22 1. @hovertabcolor .65 .67 .75 1.",
         background);
-    auto* common = reinterpret_cast<t_symbol*>(object_method(this, sym::getcommontabname));
+    auto* common = to_inspector_window::getcommontabname(this);
     auto names =
         atoms_of(inspector_view_name(VIEW_BASIC), common, inspector_view_name(VIEW_RECENT), inspector_view_name(VIEW_ALL));
     dictionary_appendatoms(d, sym::tabs, int32_t(names.size()), names.data());

@@ -25,6 +25,7 @@
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "patcher/hooks.h"
+#include "patcher/settings/to_inspected.h"
 #include "system/events/later.h"
 #include "ui/windows/window_change.h"
 
@@ -115,9 +116,9 @@ void add_messages(kiv::Class<t_project>& c)
         .raw<get_folder_name>("getfoldername")
         .raw<set_wants_global>("setfilewantsglobal")
         .raw<wants_global>("filewantsglobal")
-        .raw<inspector_title>("inspector_title")
-        .raw<customize_inspector>("inspector_customize")
-        .raw<size_inspector>("inspector_rect")
+        .on<inspector_title>(to_inspected::inspector_title)
+        .on<customize_inspector>(to_inspected::inspector_customize)
+        .on<size_inspector>(to_inspected::inspector_rect)
         .raw<&t_project::notify>("notify")
         .raw<&t_project::file_changed>("filechanged")
         .raw<&t_project::serialize>("serialize")

@@ -12,6 +12,7 @@
 #include "core/hooks.h"
 #include "patcher/model/patcher.h"
 #include "patcher/settings/defaults_object.h"
+#include "patcher/settings/to_inspected.h"
 
 // Must be fast: every new box asks for the default names of all its attributes.
 t_symbol* default_name(t_symbol* class_name, t_symbol* attribute)
@@ -298,16 +299,16 @@ void defaults_sethooks()
 
 // ---- the class ------------------------------------------------------------------------------------------------------
 
-static t_symbol* title() { return gensym_tr("Object Defaults"); }
-static t_symbol* common_tab() { return gensym_tr("Patcher"); }
+static t_symbol* title(Defaults*) { return gensym_tr("Object Defaults"); }
+static t_symbol* common_tab(Defaults*) { return gensym_tr("Patcher"); }
 static t_word is_common(t_object* x, t_symbol* name)
 {
     auto* a = object_attr_get(x, name);
     return a && object_attr_getsym(a, sym::category) == category_of(sym::jpatcher);
 }
-static t_word common_tab_filter() { return reinterpret_cast<t_word>(is_common); }
-static t_symbol* class_name() { return sym::defaults; }
-static t_symbol* toolbar() { return gensym("defaultswindow"); }
+static AttributeFilter common_tab_filter(Defaults*) { return is_common; }
+static t_symbol* class_name(Defaults*) { return sym::defaults; }
+static t_symbol* toolbar(Defaults*) { return gensym("defaultswindow"); }
 static t_word tab_height() { return 30; }
 static const char* tab_extras() { return "@scrollmode 1 @tabcolor 0.9 0.9 0.9 1."; }
 static void inspector_color(t_object*, t_jrgba* color) { *color = { 0.9, 0.9, 0.9, 1 }; }
@@ -332,16 +333,16 @@ void Defaults::set_up()
         .on<pass_to_kiv>("showprefsfolder")
         .raw<&Defaults::init_named>("initnameddefault")
         .raw<&Defaults::overridden_prototype>("createoverridenprototype")
-        .raw<method_true>("command_enable")
+        .on<method_true>(to_inspected::command_enable)
         .raw<method_false>("notify")
-        .raw<title>("inspector_title")
-        .raw<common_tab>("inspector_getcommontabname")
-        .raw<common_tab_filter>("inspector_getcommontabfiltermethod")
+        .on<title>(to_inspected::inspector_title)
+        .on<common_tab>(to_inspected::inspector_getcommontabname)
+        .on<common_tab_filter>(to_inspected::inspector_getcommontabfiltermethod)
         .raw<inspector_color>("inspector_color")
-        .raw<inspector_rect>("inspector_rect")
+        .on<inspector_rect>(to_inspected::inspector_rect)
         .raw<tab_height>("inspector_tabheight")
         .raw<tab_extras>("inspector_tabextras")
-        .raw<class_name>("inspector_clueclass")
-        .raw<toolbar>("inspector_toolbarid")
-        .raw<customize>("inspector_customize");
+        .on<class_name>(to_inspected::inspector_clueclass)
+        .on<toolbar>(to_inspected::inspector_toolbarid)
+        .on<customize>(to_inspected::inspector_customize);
 }
