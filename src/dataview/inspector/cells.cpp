@@ -279,13 +279,17 @@ template<auto Operation> void to_open_editor(X* x)
         (editor->*Operation)();
 }
 
-t_word is_text_selected(X* x, int32_t is_open_enough)
+}
+
+bool is_cell_text_selected(t_inspector* x, int32_t is_open_enough)
 {
     auto* editor = open_cell_editor(x->dataview());
     return editor && (is_open_enough || !editor->getHighlightedRegion().isEmpty());
 }
 
-}
+void cut_cell_text(t_inspector* x) { to_open_editor<&juce::TextEditor::cutToClipboard>(x); }
+void copy_cell_text(t_inspector* x) { to_open_editor<&juce::TextEditor::copyToClipboard>(x); }
+void paste_cell_text(t_inspector* x) { to_open_editor<&juce::TextEditor::pasteFromClipboard>(x); }
 
 void update_font_panel(t_inspector* x)
 {
@@ -325,8 +329,8 @@ void add_cell_messages(kiv::Class<t_inspector>& c)
         .on<get_header_clue>(to_client::columnclue, "columnheaderclue")
         .on<get_clue>(to_client::cellclue, "cell_clue")
         .raw<edit_attribute>("editattr")
-        .raw<to_open_editor<&juce::TextEditor::cutToClipboard>>("cut")
-        .raw<to_open_editor<&juce::TextEditor::copyToClipboard>>("copy")
-        .raw<to_open_editor<&juce::TextEditor::pasteFromClipboard>>("paste")
-        .raw<is_text_selected>("textselected");
+        .raw<cut_cell_text>("cut")
+        .raw<copy_cell_text>("copy")
+        .raw<paste_cell_text>("paste")
+        .raw<is_cell_text_selected>("textselected");
 }

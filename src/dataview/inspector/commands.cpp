@@ -46,8 +46,8 @@ template<std::vector<t_atom> (Row::*Value)() const> constexpr InspectorCommand r
 
 // ---- cut, copy and paste: of the text in an open cell, else of the attribute --------------------------------------------
 
-bool has_selected_text(Window& w) { return object_method(w.inspector, sym::textselected, 0); }
-bool has_open_editor(Window& w) { return object_method(w.inspector, sym::textselected, 1); }
+bool has_selected_text(Window& w) { return is_cell_text_selected(w.inspector, false); }
+bool has_open_editor(Window& w) { return is_cell_text_selected(w.inspector, true); }
 
 void name_after_attribute(t_symbol* command)
 {
@@ -59,7 +59,7 @@ void name_after_attribute(t_symbol* command)
 void copy(Window& w)
 {
     if (has_selected_text(w))
-        object_method(w.inspector, sym::copy);
+        copy_cell_text(w.inspector);
     else
         copy_attribute(selected_row(w));
 }
@@ -76,7 +76,7 @@ void paste(Window& w)
     if (clipboard_getdatatypes() & CLIPBOARD_ATTRIBUTES)
         paste_attribute(selected_row(w));
     else
-        object_method(w.inspector, sym::paste);
+        paste_cell_text(w.inspector);
 }
 
 bool can_paste(Window& w)
@@ -119,8 +119,7 @@ constexpr InspectorCommand row_commands[] = {
     { "unfreeze", [](Window& w) { jinspector_freeze(selected_row(w), false); }, row_passes<&Row::is_frozen> },
     { "addattr", [](Window& w) { add_instance_attribute(w.inspector); }, has_inspector },
     { "removeattr", [](Window& w) { remove_instance_attribute(selected_row(w)); }, row_passes<&Row::is_instance_attribute> },
-    { "cut", [](Window& w) { object_method(w.inspector, sym::cut); },
-        [](Window& w) { return selected_row(w) && has_selected_text(w); } },
+    { "cut", [](Window& w) { cut_cell_text(w.inspector); }, [](Window& w) { return selected_row(w) && has_selected_text(w); } },
     { "copy", copy, can_copy },
     { "paste", paste, can_paste },
     { "copyattribute", copy, row_passes<&Row::first> },

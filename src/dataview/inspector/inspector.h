@@ -127,3 +127,9 @@ CategoryLook category_look(t_symbol* category);
 // ---- cells.cpp --------------------------------------------------------------------------------------------------------------
 void add_cell_messages(kiv::Class<t_inspector>& c);
 void update_font_panel(t_inspector* x);
+
+// The text in an open cell.
+bool is_cell_text_selected(t_inspector* x, int32_t is_open_enough);
+void cut_cell_text(t_inspector* x);
+void copy_cell_text(t_inspector* x);
+void paste_cell_text(t_inspector* x);
