@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/view_component.h"
 #include "graphics/drawing/display.h"
@@ -20,8 +21,8 @@ struct LongList : kiv::Object {
     }
 
     int32_t count_categories() { return 1; }
-    LongList* category() { return this; }
-    int32_t count_items() { return count; }
+    LongList* category(int32_t) { return this; }
+    int32_t count_items(void*) { return count; }
     void get_item(void*, int32_t, const char** name, const char** kind, int32_t* flags)
     {
         *name = "a recording.wav";
@@ -40,10 +41,10 @@ void paint_rows(benchmark::State& state)
     display_init();
     if (!kiv::class_of<LongList>)
         kiv::Class<LongList>("bench.longlist", sym::nobox)
-            .raw<&LongList::count_categories>("getnumcategories")
-            .raw<&LongList::category>("getcategoryreference")
-            .raw<&LongList::count_items>("getnumitemsforcategory")
-            .raw<&LongList::get_item>("getitemincategory");
+            .on<&LongList::count_categories>(to_project_client::getnumcategories)
+            .on<&LongList::category>(to_project_client::getcategoryreference)
+            .on<&LongList::count_items>(to_project_client::getnumitemsforcategory)
+            .on<&LongList::get_item>(to_project_client::getitemincategory);
     auto* client = LongList::create(int32_t(state.range(0)));
     {
         ProjectViewComponent component(nullptr, nullptr, client);

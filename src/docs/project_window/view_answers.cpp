@@ -12,6 +12,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/text/translation.h"
 #include "docs/project_files/lookup.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/window.h"
 #include "docs/projects/opening.h"
@@ -132,10 +133,10 @@ void follow_link(t_project* x, int32_t argc, t_atom* argv)
     if (argc < 1 || !view_box)
         return;
     std::string_view word = atomisstring(argv) ? string_getptr(reinterpret_cast<t_string*>(argv->o)) : atom_getsym(argv)->name;
-    Category* category = nullptr;
+    void* category = nullptr;
     int32_t index = 0;
-    object_method(view_box, sym::getselection, &category, &index);
-    auto* item = project_itemat(x, category, index);
+    to_project_view::getselection(view_box, &category, &index);
+    auto* item = project_itemat(x, static_cast<Category*>(category), index);
     if (word != "showparents" || !item)
         return;
     for (auto* parent : item->parents)
@@ -147,21 +148,21 @@ void follow_link(t_project* x, int32_t argc, t_atom* argv)
 
 void project_addviewanswers(kiv::Members<t_project>& c)
 {
-    c.raw<count_categories>("getnumcategories")
-        .raw<category_at>("getcategoryreference")
-        .raw<count_items>("getnumitemsforcategory")
-        .raw<get_item>("getitemincategory")
-        .raw<get_header_name>("getcategoryheadername")
+    c.on<count_categories>(to_project_client::getnumcategories)
+        .on<category_at>(to_project_client::getcategoryreference)
+        .on<count_items>(to_project_client::getnumitemsforcategory)
+        .on<get_item>(to_project_client::getitemincategory)
+        .on<get_header_name>(to_project_client::getcategoryheadername)
         .raw<get_header_icon>("getcategoryheadericon")
-        .raw<get_location>("getitempathname")
-        .raw<method_false>("categoryitemclicked")
-        .raw<method_false>("headeritemclicked")
-        .raw<open_item>("categoryitemdoubleclicked")
-        .raw<delete_item>("deleteitem")
-        .raw<select_item>("categoryitemselected")
-        .raw<select_header>("headeritemselected")
-        .raw<cache_selection>("regenerate_cacheselection")
-        .raw<restore_selection>("regenerate_restoreselection")
+        .on<get_location>(to_project_client::getitempathname)
+        .on<method_false>(to_project_client::categoryitemclicked)
+        .on<method_false>(to_project_client::headeritemclicked)
+        .on<open_item>(to_project_client::categoryitemdoubleclicked)
+        .on<delete_item>(to_project_client::deleteitem)
+        .on<select_item>(to_project_client::categoryitemselected)
+        .on<select_header>(to_project_client::headeritemselected)
+        .on<cache_selection>(to_project_client::regenerate_cacheselection)
+        .on<restore_selection>(to_project_client::regenerate_restoreselection)
         .raw<follow_link>("linkaction");
     project_addviewmenus(c);
     project_addviewdrops(c);

@@ -11,6 +11,7 @@
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "dataview/windows/box_components.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/view_component.h"
 
@@ -70,7 +71,7 @@ void t_projectview::closed()
 // A value that is no client, such as a number from a document, changes nothing.
 void t_projectview::set_model(kiv::Atoms atoms)
 {
-    if (!atoms.empty() && atoms[0].type == ATOM_OBJECT && is_object(atoms[0].o) && zgetfn(atoms[0].o, sym::getnumcategories))
+    if (!atoms.empty() && atoms[0].type == ATOM_OBJECT && to_project_client::getnumcategories.is_answered_by(atoms[0].o))
         use_client(atoms[0].o);
 }
 
@@ -165,10 +166,10 @@ void t_projectview::set_up()
         .on<&View::set_row_height>("size")
         .on<&View::refresh>("refresh")
         .raw<&View::get_name>("getname")
-        .raw<&View::set_name>("setname")
-        .raw<&View::get_selection>("getselection")
-        .raw<&View::select>("restoreselection")
-        .raw<&View::deselect>("deselect");
+        .on<&View::set_name>(to_project_view::setname)
+        .on<&View::get_selection>(to_project_view::getselection)
+        .on<&View::select>(to_project_view::restoreselection)
+        .on<&View::deselect>(to_project_view::deselect);
     c.attribute<&View::m_model, &View::set_model>("model", ATTR_FLAG_USER_NOSET).about({ .marks = "invisible" });
     c.attribute<&View::m_drag_role>("dragrole").about({ .marks = "invisible" });
     c.about("patching_rect", { .default_value = "0. 0. 200. 200." });

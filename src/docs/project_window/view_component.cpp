@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view_rows.h"
 #include "graphics/text/typeface.h"
 #include "patcher/box/drag.h"
@@ -68,9 +69,9 @@ void ProjectViewComponent::forgetBox()
 void ProjectViewComponent::rebuildRows()
 {
     m_root->clearSubItems();
-    for (int32_t position = 0, count = int32_t(ask(sym::getnumcategories)); position < count; ++position) {
-        auto* category = reinterpret_cast<void*>(ask(sym::getcategoryreference, position));
-        auto item_count = int32_t(ask(sym::getnumitemsforcategory, category));
+    for (int32_t position = 0, count = ask(to_project_client::getnumcategories); position < count; ++position) {
+        auto* category = const_cast<void*>(ask(to_project_client::getcategoryreference, position));
+        auto item_count = ask(to_project_client::getnumitemsforcategory, category);
         if (item_count < 1)
             continue;
         auto* header = new ProjectCategoryHeaderItem(*this, category);
@@ -87,10 +88,10 @@ void ProjectViewComponent::rebuild()
 {
     auto selected = getSelection();
     if (selected)
-        ask(sym::regenerate_cacheselection, selected->category, selected->index);
+        ask(to_project_client::regenerate_cacheselection, selected->category, selected->index);
     rebuildRows();
     if (selected)
-        ask(sym::regenerate_restoreselection);
+        ask(to_project_client::regenerate_restoreselection);
 }
 
 void ProjectViewComponent::noteOpenness(void* category, bool isOpen)
@@ -130,38 +131,39 @@ int32_t ProjectViewComponent::chooseFromMenu(int32_t count, t_symbol* const* ent
 juce::var ProjectViewComponent::beginDrag(ProjectViewPlace place)
 {
     t_symbol *name = sym::empty, *role = sym::empty;
-    if (!ask(sym::getdragdescription, place.category, place.index, &name, &role) || !m_box)
+    if (!ask(to_project_client::getdragdescription, place.category, place.index, &name, &role) || !m_box)
         return {};
     object_attr_setsym(m_box, sym::dragrole, role);
-    object_method(m_box, sym::setname, name);
+    to_project_view::setname(m_box, name);
     object_free(std::exchange(m_drag, jdrag_new()));
     jdrag_additem(m_drag, m_box);
     return juce::String(jdrag_tostring(m_drag));
 }
 
 // A drop shifts the indices, so the client notes the selected item before it.
-template<class... Args> void ProjectViewComponent::deliverDrop(t_symbol* message, Args... args)
+template<class Signature, class... Args>
+void ProjectViewComponent::deliverDrop(const kiv::Message<Signature>& message, Args... args)
 {
     SafePointer<ProjectViewComponent> self(this);
     auto selected = getSelection();
     if (selected) {
-        ask(sym::regenerate_cacheselection, selected->category, selected->index);
+        ask(to_project_client::regenerate_cacheselection, selected->category, selected->index);
         deselect();
     }
     if (ask(message, args...) && self)
         rebuildRows();
     if (selected && self)
-        ask(sym::regenerate_restoreselection);
+        ask(to_project_client::regenerate_restoreselection);
 }
 
 void ProjectViewComponent::drop(t_jdrag* drag, ProjectViewPlace place)
 {
-    deliverDrop(sym::dragdrop, place.category, place.index, drag, 0);
+    deliverDrop(to_project_client::dragdrop, place.category, place.index, drag, 0);
 }
 
 void ProjectViewComponent::dropFiles(std::vector<t_atom> files, ProjectViewPlace place)
 {
-    deliverDrop(sym::dropfiles, place.category, place.index, int32_t(files.size()), files.data());
+    deliverDrop(to_project_client::dropfiles, place.category, place.index, int32_t(files.size()), files.data());
 }
 
 bool ProjectViewComponent::keyPressed(const juce::KeyPress& key)
@@ -169,7 +171,7 @@ bool ProjectViewComponent::keyPressed(const juce::KeyPress& key)
     auto selected = getSelection();
     if (selected && (key == juce::KeyPress::deleteKey || key == juce::KeyPress::backspaceKey)) {
         deselect();
-        ask(sym::deleteitem, selected->category, selected->index);
+        ask(to_project_client::deleteitem, selected->category, selected->index);
     }
     return false;
 }

@@ -6,6 +6,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/jbox.h>
 #include <kiv/jdrag.h>
+#include <kiv/message.h>
 
 #include <memory>
 #include <optional>
@@ -37,10 +38,10 @@ public:
     void deselect() { m_tree.clearSelectedItems(); }
 
     // ---- for the rows
-    template<class... Args> t_word ask(t_symbol* message, Args... args)
+    template<class Signature, class... Args> auto ask(const kiv::Message<Signature>& message, Args... args)
     {
         EventScope scope(EventScope::COMMAND, *this);
-        return m_client ? object_method(m_client, message, args...) : 0;
+        return message(m_client, args...);
     }
     int32_t chooseFromMenu(int32_t count, t_symbol* const* entries, juce::Point<int> onScreen);      // -1: none
     juce::var beginDrag(ProjectViewPlace place);
@@ -54,7 +55,7 @@ public:
 
 private:
     void rebuildRows();
-    template<class... Args> void deliverDrop(t_symbol* message, Args... args);
+    template<class Signature, class... Args> void deliverDrop(const kiv::Message<Signature>& message, Args... args);
 
     t_jbox* m_box;
     t_object* m_view;

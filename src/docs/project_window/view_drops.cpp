@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view_answers.h"
 #include "docs/project_window/window.h"
 #include "files/paths/names.h"
@@ -72,7 +73,7 @@ Category* first_to_take(t_jdrag* drag)
     return nullptr;
 }
 
-bool accepts_drag(t_project*, Category* category, int32_t, t_jdrag* drag)
+bool accepts_drag(t_project*, Category* category, int32_t, t_jdrag* drag, int32_t)
 {
     return category ? is_project_category(category) && takes_drag(*category, drag) : first_to_take(drag) != nullptr;
 }
@@ -85,7 +86,7 @@ FilePlace dragged_file(t_jdrag* drag)
     return is_full_name(text) && place_of(text, place) ? place : FilePlace { 0, text };
 }
 
-bool drop(t_project* x, Category* category, int32_t index, t_jdrag* drag)
+bool drop(t_project* x, Category* category, int32_t index, t_jdrag* drag, int32_t)
 {
     if (!category) {
         category = first_to_take(drag);
@@ -129,9 +130,9 @@ bool describe_drag(t_project* x, Category* category, int32_t index, t_symbol** n
 
 void project_addviewdrops(kiv::Members<t_project>& c)
 {
-    c.raw<accepts_files>("candropfiles")
-        .raw<drop_files>("dropfiles")
-        .raw<accepts_drag>("acceptsdrag")
-        .raw<drop>("dragdrop")
-        .raw<describe_drag>("getdragdescription");
+    c.on<accepts_files>(to_project_client::candropfiles)
+        .on<drop_files>(to_project_client::dropfiles)
+        .on<accepts_drag>(to_project_client::acceptsdrag)
+        .on<drop>(to_project_client::dragdrop)
+        .on<describe_drag>(to_project_client::getdragdescription);
 }

@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/lookup.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view_answers.h"
 #include "docs/project_window/window.h"
 #include "docs/project_window/workspace.h"
@@ -76,7 +77,7 @@ void get_item_menu(t_project* x, Category* category, int32_t index, int32_t* cou
 
 void switch_membership(t_project* x, t_projectitem* item)
 {
-    object_method(ProjectViewWindow::of(x).view_box(), sym::deselect);
+    to_project_view::deselect(ProjectViewWindow::of(x).view_box());
     if (item->is_explicit)
         return x->remove_item(item);
     item->is_explicit = true;
@@ -123,8 +124,8 @@ void choose_for_header(t_project* x, Category* category, int32_t choice)
 
 void project_addviewmenus(kiv::Members<t_project>& c)
 {
-    c.raw<get_item_menu>("getcontextualmenu")
-        .raw<choose_for_item>("contextualmenuresult")
-        .raw<get_header_menu>("getheadercontextualmenu")
-        .raw<choose_for_header>("headercontextualmenuresult");
+    c.on<get_item_menu>(to_project_client::getcontextualmenu)
+        .on<choose_for_item>(to_project_client::contextualmenuresult)
+        .on<get_header_menu>(to_project_client::getheadercontextualmenu)
+        .on<choose_for_header>(to_project_client::headercontextualmenuresult);
 }

@@ -5,6 +5,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/images/file_icons.h"
@@ -25,7 +26,8 @@ t_jdrag* drag_of(const juce::DragAndDropTarget::SourceDetails& source)
 using SafeComponent = juce::Component::SafePointer<ProjectViewComponent>;
 
 // Asks the client for a menu and shows it. The words say whose menu it is. Answers the choice, or -1.
-template<class... Words> int32_t offer_menu(SafeComponent component, t_symbol* question, Words... words)
+template<class Signature, class... Words>
+int32_t offer_menu(SafeComponent component, const kiv::Message<Signature>& question, Words... words)
 {
     int32_t count = 0;
     t_symbol** entries = nullptr;
@@ -38,7 +40,7 @@ std::string name_at(ProjectViewComponent& component, ProjectViewPlace place)
 {
     const char *name = nullptr, *kind = nullptr;
     int32_t flags = 0;
-    component.ask(sym::getitemincategory, place.category, place.index, &name, &kind, &flags);
+    component.ask(to_project_client::getitemincategory, place.category, place.index, &name, &kind, &flags);
     return name ? name : "";
 }
 
@@ -46,15 +48,15 @@ std::string name_at(ProjectViewComponent& component, ProjectViewPlace place)
 void offer_item_menu(ProjectViewComponent& component, ProjectViewPlace place)
 {
     auto name = name_at(component, place);
-    int32_t choice = offer_menu(&component, sym::getcontextualmenu, place.category, place.index);
+    int32_t choice = offer_menu(&component, to_project_client::getcontextualmenu, place.category, place.index);
     if (choice >= 0 && name_at(component, place) == name)
-        component.ask(sym::contextualmenuresult, place.category, place.index, choice);
+        component.ask(to_project_client::contextualmenuresult, place.category, place.index, choice);
 }
 
 void offer_header_menu(ProjectViewComponent& component, void* category)
 {
-    if (int32_t choice = offer_menu(&component, sym::getheadercontextualmenu, category); choice >= 0)
-        component.ask(sym::headercontextualmenuresult, category, choice);
+    if (int32_t choice = offer_menu(&component, to_project_client::getheadercontextualmenu, category); choice >= 0)
+        component.ask(to_project_client::headercontextualmenuresult, category, choice);
 }
 
 juce::Colour name_color(int32_t flags, bool is_selected)
@@ -72,7 +74,7 @@ juce::Colour name_color(int32_t flags, bool is_selected)
 bool ProjectViewRow::isInterestedInFileDrag(const juce::StringArray& files)
 {
     auto atoms = atomsOf(files);
-    return m_component.ask(sym::candropfiles, m_place.category, m_place.index, int32_t(atoms.size()), atoms.data());
+    return m_component.ask(to_project_client::candropfiles, m_place.category, m_place.index, int32_t(atoms.size()), atoms.data());
 }
 
 void ProjectViewRow::filesDropped(const juce::StringArray& files, int) { m_component.dropFiles(atomsOf(files), m_place); }
@@ -80,7 +82,7 @@ void ProjectViewRow::filesDropped(const juce::StringArray& files, int) { m_compo
 bool ProjectViewRow::isInterestedInDragSource(const juce::DragAndDropTarget::SourceDetails& source)
 {
     auto* drag = drag_of(source);
-    return drag && m_component.ask(sym::acceptsdrag, m_place.category, m_place.index, drag, 0);
+    return drag && m_component.ask(to_project_client::acceptsdrag, m_place.category, m_place.index, drag, 0);
 }
 
 // ---- headers ---------------------------------------------------------------------------------------------------------------
@@ -96,7 +98,7 @@ std::vector<t_atom> ProjectCategoryHeaderItem::atomsOf(const juce::StringArray& 
 void ProjectCategoryHeaderItem::paintItem(juce::Graphics& g, int width, int height)
 {
     const char* title = nullptr;
-    m_component.ask(sym::getcategoryheadername, m_place.category, &title);
+    m_component.ask(to_project_client::getcategoryheadername, m_place.category, &title);
     KivLookAndFeel::drawListSectionHeader(g, width, height, isSelected(), text_of(title ? title : ""), false, isOpen(), {}, true,
         make_font("Arial", true, false, font_size));
 }
@@ -116,13 +118,13 @@ void ProjectCategoryHeaderItem::itemClicked(const juce::MouseEvent& event)
     if (event.mods.isRightButtonDown())
         offer_header_menu(m_component, m_place.category);
     else
-        m_component.ask(sym::headeritemclicked, m_place.category);
+        m_component.ask(to_project_client::headeritemclicked, m_place.category);
 }
 
 void ProjectCategoryHeaderItem::itemSelectionChanged(bool isNowSelected)
 {
     if (isNowSelected)
-        m_component.ask(sym::headeritemselected, m_place.category);
+        m_component.ask(to_project_client::headeritemselected, m_place.category);
 }
 
 void ProjectCategoryHeaderItem::itemDropped(const juce::DragAndDropTarget::SourceDetails& source, int insertIndex)
@@ -151,7 +153,7 @@ void ProjectItem::paintItem(juce::Graphics& g, int width, int height)
 {
     const char *name = nullptr, *kind = nullptr;
     int32_t flags = 0;
-    m_component.ask(sym::getitemincategory, m_place.category, m_place.index, &name, &kind, &flags);
+    m_component.ask(to_project_client::getitemincategory, m_place.category, m_place.index, &name, &kind, &flags);
     if (!name)
         return;
     g.fillAll(isSelected() ? juce::Colour(70, 136, 197) : m_place.index % 2 ? juce::Colours::white : juce::Colour(243, 246, 249));
@@ -170,23 +172,24 @@ void ProjectItem::itemClicked(const juce::MouseEvent& event)
     if (event.mods.isRightButtonDown())
         offer_item_menu(m_component, m_place);
     else
-        m_component.ask(sym::categoryitemclicked, m_place.category, m_place.index);
+        m_component.ask(to_project_client::categoryitemclicked, m_place.category, m_place.index);
 }
 
 void ProjectItem::itemDoubleClicked(const juce::MouseEvent&)
 {
-    m_component.ask(sym::categoryitemdoubleclicked, m_place.category, m_place.index);
+    m_component.ask(to_project_client::categoryitemdoubleclicked, m_place.category, m_place.index);
 }
 
 void ProjectItem::itemSelectionChanged(bool isNowSelected)
 {
-    m_component.ask(sym::categoryitemselected, isNowSelected ? m_place.category : nullptr, isNowSelected ? m_place.index : 0);
+    m_component.ask(
+        to_project_client::categoryitemselected, isNowSelected ? m_place.category : nullptr, isNowSelected ? m_place.index : 0);
 }
 
 juce::String ProjectItem::getTooltip()
 {
     const char* text = nullptr;
-    m_component.ask(sym::getitempathname, m_place.category, m_place.index, &text);
+    m_component.ask(to_project_client::getitempathname, m_place.category, m_place.index, &text);
     return text_of(text ? text : "");
 }
 

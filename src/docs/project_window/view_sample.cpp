@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view.h"
 #include "files/paths/names.h"
 
@@ -89,11 +90,11 @@ private:
 
     bool accepts_files(const Category* category, int32_t, int32_t count, t_atom* files);
     bool drop_files(const Category* category, int32_t index, int32_t count, t_atom* files);
-    bool accepts_drag(const Category* category, int32_t, t_jdrag* drag)
+    bool accepts_drag(const Category* category, int32_t, t_jdrag* drag, int32_t)
     {
         return jdrag_matchdragrole(drag, gensym(known(category).role), 0);
     }
-    bool drop(const Category* category, int32_t index, t_jdrag* drag);
+    bool drop(const Category* category, int32_t index, t_jdrag* drag, int32_t);
     bool describe_drag(const Category* category, int32_t index, t_symbol** name, t_symbol** role);
 
     t_jbox* m_box;
@@ -162,7 +163,7 @@ bool SampleClient::drop_files(const Category* category, int32_t index, int32_t c
     return true;
 }
 
-bool SampleClient::drop(const Category* category, int32_t index, t_jdrag* drag)
+bool SampleClient::drop(const Category* category, int32_t index, t_jdrag* drag, int32_t)
 {
     Item item { gensym(jdrag_getitemstring(drag, 0, 0, 0))->name, known(category).role, true };
     bool is_moved = jdrag_getobject(drag, 0) == m_box;
@@ -192,21 +193,21 @@ void SampleClient::set_up()
 {
     using C = SampleClient;
     kiv::Class<C>("pv_fakedata", sym::nobox)
-        .raw<&C::count_categories>("getnumcategories")
-        .raw<&C::category_at>("getcategoryreference")
-        .raw<&C::count_items>("getnumitemsforcategory")
-        .raw<&C::get_title>("getcategoryheadername")
+        .on<&C::count_categories>(to_project_client::getnumcategories)
+        .on<&C::category_at>(to_project_client::getcategoryreference)
+        .on<&C::count_items>(to_project_client::getnumitemsforcategory)
+        .on<&C::get_title>(to_project_client::getcategoryheadername)
         .raw<&C::get_icon>("getcategoryheadericon")
-        .raw<&C::get_item>("getitemincategory")
-        .raw<&C::click>("categoryitemclicked")
-        .raw<&C::double_click>("categoryitemdoubleclicked")
-        .raw<&C::get_menu>("getcontextualmenu")
-        .raw<&C::choose>("contextualmenuresult")
-        .raw<&C::accepts_files>("candropfiles")
-        .raw<&C::drop_files>("dropfiles")
-        .raw<&C::accepts_drag>("acceptsdrag")
-        .raw<&C::drop>("dragdrop")
-        .raw<&C::describe_drag>("getdragdescription");
+        .on<&C::get_item>(to_project_client::getitemincategory)
+        .on<&C::click>(to_project_client::categoryitemclicked)
+        .on<&C::double_click>(to_project_client::categoryitemdoubleclicked)
+        .on<&C::get_menu>(to_project_client::getcontextualmenu)
+        .on<&C::choose>(to_project_client::contextualmenuresult)
+        .on<&C::accepts_files>(to_project_client::candropfiles)
+        .on<&C::drop_files>(to_project_client::dropfiles)
+        .on<&C::accepts_drag>(to_project_client::acceptsdrag)
+        .on<&C::drop>(to_project_client::dragdrop)
+        .on<&C::describe_drag>(to_project_client::getdragdescription);
 }
 
 }

@@ -19,6 +19,7 @@
 #include "core/object/object_range.h"
 #include "docs/project_files/lookup.h"
 #include "docs/project_window/menu.h"
+#include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view_answers.h"
 #include "docs/project_window/workspace.h"
 #include "files/paths/names.h"
@@ -119,7 +120,8 @@ void ProjectViewWindow::forget(const t_projectitem* item)
 void ProjectViewWindow::restore_selection()
 {
     if (auto* item = m_kept_selection; item && m_view_box)
-        object_method(m_view_box, sym::restoreselection, item->category, m_project->items().index_of(item));
+        to_project_view::restoreselection(
+            m_view_box, const_cast<t_projectcategory*>(item->category), m_project->items().index_of(item));
     m_kept_selection = nullptr;
 }
 
