@@ -19,6 +19,7 @@
 #include "support/boxes.h"
 #include "support/support.h"
 #include "ui/markup/markup_component.h"
+#include "ui/markup/to_markup.h"
 
 namespace {
 
@@ -176,7 +177,7 @@ protected:
         if (!kiv::class_of<Receiver>)
             kiv::Class<Receiver>("testmarkupreceiver", sym::nobox)
                 .on<&Receiver::anything>("anything")
-                .raw<&Receiver::clicked>("clicked");
+                .on<&Receiver::clicked>(to_markup_listener::linkaction, "clicked");
         patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
         x = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass markup @fontsize 12 @linkunderline 0 @linkcolor 0 0 0 1"));
         view = open_view();

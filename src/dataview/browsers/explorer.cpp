@@ -24,6 +24,7 @@
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
+#include "ui/markup/to_markup.h"
 
 static auto& query_kinds = *new std::vector<t_object*>;
 
@@ -396,7 +397,7 @@ void Explorer::set_up()
     c.raw<&Explorer::notify>("notify")
         .raw<&Explorer::show>("show")
         .raw<&Explorer::set_target>("settarget")
-        .raw<&Explorer::follow_link>("linkaction")
+        .on<&Explorer::follow_link>(to_markup_listener::linkaction, "linkaction")
         .attribute<&Explorer::m_owner_view>("ownerpatcherview", ATTR_FLAG_USER_NOSET);
     add_explorer_commands(c);
 }

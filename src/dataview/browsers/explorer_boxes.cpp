@@ -20,6 +20,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
 #include "ui/markup/markup.h"
+#include "ui/markup/to_markup.h"
 
 constexpr double font_size = 11.6;
 constexpr const char* menu_mark = "▼";
@@ -187,5 +188,5 @@ static std::string description_of(t_symbol* name)
 void ExplorerBoxes::describe(t_symbol* name)
 {
     object_method_typed(details, sym::set, 0, nullptr, nullptr);
-    object_method(details, sym::prepend2, description_of(name).c_str());
+    to_markup::prepend2(details, description_of(name).c_str());
 }

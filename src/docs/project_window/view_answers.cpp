@@ -18,6 +18,7 @@
 #include "docs/projects/opening.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "ui/markup/to_markup.h"
 
 bool is_project_category(const t_projectcategory* reference)
 {
@@ -163,7 +164,7 @@ void project_addviewanswers(kiv::Members<t_project>& c)
         .on<select_header>(to_project_client::headeritemselected)
         .on<cache_selection>(to_project_client::regenerate_cacheselection)
         .on<restore_selection>(to_project_client::regenerate_restoreselection)
-        .raw<follow_link>("linkaction");
+        .on<follow_link>(to_markup_listener::linkaction, "linkaction");
     project_addviewmenus(c);
     project_addviewdrops(c);
 }

@@ -28,6 +28,8 @@
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
+#include "ui/markup/markup.h"
+#include "ui/markup/to_markup.h"
 
 namespace {
 
@@ -159,12 +161,6 @@ void ProjectViewWindow::toggle_details()
 
 // ---- the details pane ------------------------------------------------------------------------------------------------------
 
-std::string ProjectViewWindow::escaped(const std::string& text) const
-{
-    auto* result = reinterpret_cast<const char*>(object_method(m_details_text, sym::escapedtext, text.c_str()));
-    return result ? result : "";
-}
-
 std::string ProjectViewWindow::path_line(t_projectitem* item) const
 {
     auto file = item->is_missing ? std::nullopt : m_project->locate(item);
@@ -172,14 +168,14 @@ std::string ProjectViewWindow::path_line(t_projectitem* item) const
         return "Path: <i><b>missing</b></i><br />";
     auto name = item->embedded_patcher ? item->name->name : full_name_in(file->path, item->name->name);
     const char* expected = file->is_local ? " [expected global]" : " [expected project-local]";
-    return "Path: <i>" + escaped(name) + "</i> (" + (file->is_local ? "project-local" : "global") + ")"
+    return "Path: <i>" + markup_escape(name) + "</i> (" + (file->is_local ? "project-local" : "global") + ")"
         + (item->has_scope_mismatch ? expected : "") + "<br />";
 }
 
 std::string ProjectViewWindow::details_of(t_projectitem* item) const
 {
-    auto markup = "<b>" + escaped(item->name->name) + "</b><br />";
-    markup += "Kind: <i>" + escaped(item->kind->name) + "</i><br />";
+    auto markup = "<b>" + markup_escape(item->name->name) + "</b><br />";
+    markup += "Kind: <i>" + markup_escape(item->kind->name) + "</i><br />";
     markup += path_line(item);
     if (!item->parents.empty())
         markup += std::string("<i>") + (item->is_explicit ? "Explicit" : "Implicit")
@@ -198,7 +194,7 @@ void ProjectViewWindow::show_details(t_projectitem* item, const char* text)
     object_attr_setsym(m_details_text, sym::listenermessage, sym::linkaction);
     object_attr_setsym(m_details_text, sym::text, sym::empty);
     if (item || text)
-        object_method(m_details_text, sym::prepend2, (item ? details_of(item) : escaped(text)).c_str());
+        to_markup::prepend2(m_details_text, (item ? details_of(item) : markup_escape(text)).c_str());
 }
 
 // ---- the class "project" ---------------------------------------------------------------------------------------------------

@@ -41,7 +41,6 @@ public:
 private:
     t_object* view() const;
     t_object* forget_patcher();
-    std::string escaped(const std::string& text) const;
     std::string path_line(t_projectitem* item) const;
     std::string details_of(t_projectitem* item) const;
 

@@ -30,6 +30,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
 #include "ui/markup/markup.h"
+#include "ui/markup/to_markup.h"
 #include "ui/windows/window_shape.h"
 
 namespace {
@@ -137,6 +138,7 @@ private:
     t_word is_visible() const { return m_window.view() && patcherview_get_visible(m_window.view()); }
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
     void open_documentation();
+    void follow_link(int32_t, t_atom*) { open_documentation(); }      // of which the text has one
     void end_later() { m_end.set(); }
     void end() { object_free(this); }
 
@@ -178,7 +180,7 @@ void t_helpover::build(t_symbol* operator_name, const std::string& text)
         { 0, pointer_size, overlay_width, m_height - pointer_size }, { { sym::fontname, system_fontname() } });
     auto heading = "<a href=\"doc\" title=\"" + markup_escape(str_tr("Open Operator Documentation")) + "\">"
         + markup_escape(name_of(operator_name)) + "</a><br />";
-    object_method(markup, sym::prepend2, (heading + markup_escape(text) + "<br />").c_str());
+    to_markup::prepend2(markup, (heading + markup_escape(text) + "<br />").c_str());
     object_attr_setobj(markup, sym::listener, this);
     object_attr_setsym(markup, sym::listenermessage, sym::linkaction);
     m_button = add_window_box(m_window, "@kivclass ostrin.button @activebgcolor .62 .66 .74 1.", { 182, 20, 13, 13 },
@@ -245,7 +247,7 @@ void t_helpover::set_up()
         .raw<&t_helpover::end_later>("patcherview_invis")
         .raw<&t_helpover::is_visible>("isvisible")
         .raw<&t_helpover::notify>("notify")
-        .raw<&t_helpover::open_documentation>("linkaction");
+        .on<&t_helpover::follow_link>(to_markup_listener::linkaction, "linkaction");
 }
 
 }

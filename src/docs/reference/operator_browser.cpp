@@ -8,6 +8,7 @@
 #include "dataview/windows/window_boxes.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
+#include "ui/markup/to_markup.h"
 
 constexpr t_rect before_layout { 0, 0, 100, 24 };
 
@@ -25,7 +26,7 @@ void OperatorBrowser::make_frame(t_jpatcher* p, t_object* owner)
     title =
         add_window_box(p, "@kivclass markup @fontsize 20 @border 2 @noviewport 1 @linkcolor 0 0 0 1", before_layout, { font });
     send_links_to(title, owner, sym::linkshowdescription, { R"(o "object %s" 1 0 0 0)" });
-    object_method(title, sym::prepend2, "operators");
+    to_markup::prepend2(title, "operators");
     caption =
         add_window_box(p, "@kivclass comment @fontsize 11", before_layout, { font, { sym::text, gensym_tr("operator list") } });
     filter = add_window_box(p, "@kivclass searchentry @fontsize 11.6 @output_on_keypress 1 @repetitious 1 @deboss 1 @indent 3",

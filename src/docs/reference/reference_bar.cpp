@@ -24,6 +24,7 @@
 #include "files/search/class_reference.h"
 #include "patcher/box/box.h"
 #include "patcherview/view/view.h"
+#include "ui/markup/to_markup.h"
 
 namespace {
 
@@ -275,9 +276,9 @@ void t_refbarwindow::set_up()
     kiv::Class<Bar> c("refbarwindow", sym::nobox);
     c.raw<&Bar::notify>("notify")
         .raw<&Bar::make_view>("makepatcherview")
-        .raw<&Bar::follow_link>("linkaction")
-        .raw<&Bar::follow_operators_link>("linkshowoperators")
-        .raw<method_false>("linkshowdescription")
+        .on<&Bar::follow_link>(to_markup_listener::linkaction, "linkaction")
+        .on<&Bar::follow_operators_link>(to_markup_listener::linkaction, "linkshowoperators")
+        .on<method_false>(to_markup_listener::linkaction, "linkshowdescription")
         .raw<show_linked_page>("showdoc")
         .attribute<&Bar::view>("view")
         .attribute<&Bar::m_owner_view>("ownerpatcherview", read_only)

@@ -22,6 +22,7 @@
 #include "objects/common/assistance.h"
 #include "ui/markup/markup.h"
 #include "ui/markup/markup_component.h"
+#include "ui/markup/to_markup.h"
 
 namespace {
 
@@ -279,13 +280,13 @@ void Markup::act(const char* action)
 {
     if (!action)
         return;
-    auto send_to_listener = [this](auto... arguments) {
+    auto tell_listener = [this](auto& message, auto... arguments) {
         if (m_listener_message)
-            object_method(m_listener, m_listener_message, arguments...);
+            message.named(m_listener_message)(m_listener, arguments...);
     };
     if (m_preserves_href) {
         if (m_listener)
-            send_to_listener(action);
+            tell_listener(to_markup_listener::preservedlink, action);
         else
             outlet_anything(m_out, gensym(action), 0, nullptr);
         return;
@@ -298,7 +299,7 @@ void Markup::act(const char* action)
         if (argv[1].type == ATOM_SYMBOL && is_object(argv[1].s->thing))
             object_method_typed(argv[1].s->thing, atom_getsym(&argv[2]), argc - 3, argv + 3, nullptr);
     } else if (m_listener) {
-        send_to_listener(argc, argv);
+        tell_listener(to_markup_listener::linkaction, argc, argv);
     } else {
         outlet_atoms(m_out, argc, argv);
     }
@@ -351,9 +352,9 @@ void Markup::set_up()
         .on<&Markup::define_element>("define_element")
         .on<&Markup::undefine_element>("undefine_element")
         .on<&Markup::show_test_runs>("__test")
-        .raw<&Markup::prepend_text>("prepend2")
+        .on<&Markup::prepend_text>(to_markup::prepend2)
         .raw<&Markup::escape>("escapedtext")
-        .raw<&Markup::act>("action")
+        .on<&Markup::act>(to_markup::action)
         .raw<&Markup::get_attribute_text>("getattrtext")
         .raw<&Markup::notify>("notify")
         .raw<&Markup::add_view>("newpatcherview")

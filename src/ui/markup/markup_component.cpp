@@ -1,8 +1,7 @@
 #include "ui/markup/markup_component.h"
 
-#include "core/atoms/known_symbols.h"
-#include "core/object/object_range.h"
 #include "ui/input/event_scope.h"
+#include "ui/markup/to_markup.h"
 #include "ui/widgets/scroll_bars.h"
 
 // A viewport that scrolls only vertically, and keeps its content as wide as what its scroll bar leaves.
@@ -82,6 +81,5 @@ void MarkupComponent::resized()
 void MarkupComponent::linkClicked(HypertextComponent&, const juce::String& action)
 {
     EventScope scope(EventScope::MOUSE, *this);
-    if (is_object(m_owner))
-        object_method(m_owner, sym::action, action.toRawUTF8());
+    to_markup::action(m_owner, action.toRawUTF8());
 }
