@@ -12,6 +12,7 @@
 #include "core/atoms/string.h"
 #include "core/atoms/to_value.h"
 #include "core/object/object_range.h"
+#include "core/text/to_json.h"
 
 t_atomarray* atomarray_new(int32_t argc, const t_atom* argv) noexcept
 {
@@ -193,10 +194,10 @@ static int32_t serialize(t_atomarray* x, t_handle* text)
     void* writer = x && text ? object_new(sym::nobox, sym::jsonwriter) : nullptr;
     if (!writer)
         return -1;
-    auto result = int32_t(object_method(writer, sym::writeatomarray, x));
+    auto result = to_jsonwriter::writeatomarray(writer, x);
     if (result == 0) {
-        object_method(writer, sym::getoutput, text);
-        object_method(writer, sym::detachoutput, 1);
+        to_jsonwriter::getoutput(writer, text);
+        to_jsonwriter::detachoutput(writer, 1);
     }
     object_free(writer);
     return result;
@@ -219,7 +220,7 @@ static int32_t deserialize(t_atomarray* x, int32_t size, const char* text)
         return -1;
     auto length = size > 0 ? strnlen(text, size_t(size)) : std::strlen(text);
     t_atom parsed {};
-    auto result = int32_t(object_method(reader, sym::parse_len, text, length, &parsed));
+    auto result = to_jsonreader::parse_len(reader, text, length, &parsed);
     if (result == 0 && atomisatomarray(&parsed))
         take_atoms(x, static_cast<t_atomarray*>(parsed.o));
     if (result == 0 && parsed.type == ATOM_OBJECT)

@@ -8,6 +8,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
+#include "core/text/to_json.h"
 
 void clone_object_in(t_atom& value, t_symbol* key, const char* who)
 {
@@ -135,10 +136,10 @@ int32_t dictionary_serializeblob(t_dictionary* d, t_handle* text) noexcept
     void* writer = d && text ? object_new(sym::nobox, sym::jsonwriter) : nullptr;
     if (!writer)
         return -1;
-    auto result = static_cast<int32_t>(object_method(writer, sym::writedictionary, d));
+    auto result = to_jsonwriter::writedictionary(writer, d);
     if (result == 0) {
-        object_method(writer, sym::getoutput, text);
-        object_method(writer, sym::detachoutput, 1);
+        to_jsonwriter::getoutput(writer, text);
+        to_jsonwriter::detachoutput(writer, 1);
     }
     object_free(writer);
     return result;
@@ -151,7 +152,7 @@ int32_t dictionary_deserializeblob(t_dictionary* d, int32_t size, const char* te
         return -1;
     t_atom parsed {};
     auto length = static_cast<int32_t>(size > 0 ? strnlen(text, size) : strlen(text));
-    auto result = static_cast<int32_t>(object_method(reader, sym::parse_len, text, length, &parsed));
+    auto result = to_jsonreader::parse_len(reader, text, length, &parsed);
     if (result == 0 && atomisdictionary(&parsed)) {
         Access access(d);
         d->exchange_entries(*static_cast<t_dictionary*>(parsed.o));

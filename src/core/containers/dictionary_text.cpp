@@ -18,6 +18,7 @@
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "core/text/characters.h"
+#include "core/text/to_json.h"
 
 // ---- the short form ----------------------------------------------------------------------------------------------
 namespace {
@@ -225,9 +226,9 @@ static int32_t parse_dictionary(t_dictionary** d, const char* json, char* error_
     if (!reader)
         return -1;
     t_atom parsed {};
-    auto result = static_cast<int32_t>(object_method(reader, sym::parse, json, &parsed));
+    auto result = to_jsonreader::parse(reader, json, &parsed);
     if (result != 0 && error_text)
-        object_method(reader, sym::errorstring, json, error_text);
+        to_jsonreader::errorstring(reader, json, error_text);
     else if (result != 0)
         cpost("dict_dictionaryfromstring(): json parsing failed to produce dictionary \n");
     else if (atomisdictionary(&parsed))

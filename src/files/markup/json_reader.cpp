@@ -11,6 +11,7 @@
 #include "core/base/number.h"
 #include "core/containers/dictionary.h"
 #include "core/text/characters.h"
+#include "core/text/to_json.h"
 #include "files/markup/json.h"
 
 namespace {
@@ -374,7 +375,7 @@ void jsonreader_initclass()
     if (kiv::class_of<t_jsonreader>)      // the object system has asked before the step of this name
         return;
     kiv::Class<t_jsonreader>("jsonreader", sym::nobox)
-        .raw<&jsonreader_parsestring>("parse")
-        .raw<&jsonreader_parse>("parse_len")
-        .raw<&jsonreader_errorstring>("errorstring");
+        .on<&jsonreader_parsestring>(to_jsonreader::parse)
+        .on<&jsonreader_parse>(to_jsonreader::parse_len)
+        .on<&jsonreader_errorstring>(to_jsonreader::errorstring);
 }

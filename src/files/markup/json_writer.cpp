@@ -9,6 +9,7 @@
 #include "core/atoms/atomarray.h"
 #include "core/atoms/string.h"
 #include "core/containers/dictionary.h"
+#include "core/text/to_json.h"
 #include "files/markup/json.h"
 
 namespace {
@@ -221,8 +222,8 @@ void jsonwriter_initclass()
     if (kiv::class_of<t_jsonwriter>)      // the object system has asked before the step of this name
         return;
     kiv::Class<t_jsonwriter>("jsonwriter", sym::nobox)
-        .raw<&jsonwriter_writedictionary>("writedictionary")
-        .raw<&jsonwriter_writeatomarray>("writeatomarray")
-        .raw<&jsonwriter_getoutput>("getoutput")
-        .raw<&t_jsonwriter::detach>("detachoutput");
+        .on<&jsonwriter_writedictionary>(to_jsonwriter::writedictionary)
+        .on<&jsonwriter_writeatomarray>(to_jsonwriter::writeatomarray)
+        .on<&jsonwriter_getoutput>(to_jsonwriter::getoutput)
+        .on<&t_jsonwriter::detach>(to_jsonwriter::detachoutput);
 }
