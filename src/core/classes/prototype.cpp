@@ -9,6 +9,7 @@
 #include "core/containers/dictionary.h"
 #include "core/hooks.h"
 #include "core/messages/dispatch.h"
+#include "core/messages/to_patcher.h"
 
 t_dictionary* dictionary_prototypefromclass(t_class* c) noexcept
 {
@@ -29,12 +30,6 @@ t_dictionary* class_cloneprototype(t_class* c) noexcept
     return d;
 }
 
-// Sends a message that returns a prototype; null when there is no object to ask.
-static t_dictionary* ask_for_prototype(t_object* x, t_symbol* message, t_class* c)
-{
-    return x ? reinterpret_cast<t_dictionary*>(object_method(x, message, c)) : nullptr;
-}
-
 // The user's defaults, those of the patcher first, go before what the class itself says.
 int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept
 {
@@ -43,7 +38,7 @@ int32_t dictionary_prototype_withdefaults(t_dictionary* d, t_class* c) noexcept
     t_object* patchers = nullptr;
     if (auto* patcher = sym::hash_P->thing)
         object_obex_lookup(patcher, sym::defaults, &patchers);
-    auto* overridden = ask_for_prototype(patchers, sym::createoverridenprototype, c);
+    auto* overridden = to_defaults::createoverridenprototype(patchers, c);
     auto* prototype = overridden ? overridden : dictionary_prototypefromclass(c);
     bool has_old_rect = dictionary_hasentry(d, sym::rect);      // which says where a box stands
     for (auto* key : keys_lacking(prototype, d)) {
@@ -81,7 +76,7 @@ void store_prototype(t_class* c) { hashtab_objfunall(static_cast<Class*>(c)->att
 // ---- constructors that take a dictionary -------------------------------------------------------------------------
 static t_dictionary* new_arguments(t_object* patcher, t_class* c)
 {
-    auto* overridden = ask_for_prototype(patcher, sym::getoverriddenprototype, c);
+    auto* overridden = to_patcher::getoverriddenprototype(patcher, c);
     auto* d = overridden ? dictionary_clone(overridden) : class_cloneprototype(c);
     if (patcher)
         dictionary_appendobject_flags(d, sym::hash_P, patcher, OBJPTR_KEEP);

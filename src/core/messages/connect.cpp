@@ -17,6 +17,7 @@
 #include "core/messages/connection_blocks.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/stack_guard.h"
+#include "core/messages/to_patcher.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 
@@ -100,7 +101,7 @@ void free_cords(t_object* owner, t_object* end)
     object_obex_lookup(owner, sym::hash_P, &patcher);
     object_obex_lookup(owner, sym::hash_B, &box);
     if (patcher && box)
-        object_method(patcher, sym::freelinesconnectedto, box, 0, end);
+        to_patcher::freelinesconnectedto(patcher, box, 0, end);
 }
 
 void outlet_delete(t_outlet* o) noexcept

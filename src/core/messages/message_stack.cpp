@@ -12,6 +12,7 @@
 #include "core/base/thread_state.h"
 #include "core/hooks.h"
 #include "core/messages/stack_guard.h"
+#include "core/messages/to_patcher.h"
 #include "core/object/object_range.h"
 
 namespace {
@@ -146,21 +147,11 @@ int32_t msg_stack_contains(void* x) noexcept
 // The cord that the message is about to pass.
 static t_object* find_cord(MessageNode* node)
 {
-    auto* patcher = patcher_of(node->destination);
-    auto function = patcher ? zgetfn(patcher, sym::linefromobjects) : nullptr;
-    if (!function)
-        return nullptr;
     auto* cord =
-        reinterpret_cast<t_object*>(kiv::call(function, patcher, node->source, node->destination, node->outlet, node->inlet));
+        to_patcher::linefromobjects(patcher_of(node->destination), node->source, node->destination, node->outlet, node->inlet);
     if (auto* wiretap = cord ? object_in(cord, sym::wiretap) : nullptr)
         node->watchpoint = object_attr_getlong(wiretap, sym::id);
     return cord;
-}
-
-static void pulsate(t_object* cord, int32_t is_on)
-{
-    if (auto function = is_object(cord) ? zgetfn(cord, sym::pulsate) : nullptr)
-        kiv::call(function, cord, is_on);
 }
 
 static void show_debugger()
@@ -181,13 +172,13 @@ void t_msg_stack::halt()
     auto* cord = top ? find_cord(top) : nullptr;
     if (cord)
         hooks.reveal_sender(top->source);
-    pulsate(cord, 1);
+    to_cord::pulsate(cord, 1);
     if (!hooks.wait_for_user()) {
         debugger.is_stepping = false;
         debugger.is_aborting = true;
     }
     debugger.is_paused = false;
-    pulsate(cord, 0);
+    to_cord::pulsate(cord, 0);
 }
 
 bool is_message_halted() { return debugger.is_tracing && debugger.is_paused; }

@@ -20,6 +20,7 @@
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "core/object/registry.h"
+#include "core/object/to_box.h"
 
 bool object_box_is_waiting;
 
@@ -210,7 +211,7 @@ static void tell_box(t_object* x)
     auto* extra = extra_of(x);
     auto* box = extra ? extra->box.load() : nullptr;
     if (is_object(box) && box != x && !is_dying(box))
-        object_method(box, sym::objectended, x);
+        to_box::objectended(box, x);
 }
 
 static void end_life(t_object* x, Class* c)

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/messages/to_patcher.h"
 #include "core/plugins/classic.h"
 #include "core/plugins/plugin.h"
 #include "core/text/binbuf.h"
@@ -217,7 +218,7 @@ int32_t xpcoll_load(t_collective* x, int32_t argc, const t_atom* argv)
                     binbuf_eval(text, 0, nullptr, nullptr);
                 object_free(text);
             } else if (auto* patcher = file_hooks.load_file(file.name.c_str(), path, file.type, argc, argv)) {
-                object_method(patcher, sym::frontcoll, is_standalone && file_hooks.keeps_top_patchers_open);
+                to_patcher::frontcoll(patcher, is_standalone && file_hooks.keeps_top_patchers_open);
             }
         }
     }

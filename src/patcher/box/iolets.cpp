@@ -11,6 +11,7 @@
 #include "core/messages/outlet.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
+#include "core/object/to_box.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "system/events/main_queue.h"
@@ -250,7 +251,7 @@ void set_up_iolet_messages(t_class* c)
 {
     kiv::Members<t_jbox>(c)
         .raw<jbox_iosetup>("iosetup")
-        .raw<object_ended>("objectended")
+        .on<object_ended>(to_box::objectended)
         .raw<dynlet_begin>("dynlet_begin")
         .raw<dynlet_end>("dynlet_end")
         .raw<iolets_changed>("dynlet_update");

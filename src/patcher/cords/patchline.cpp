@@ -9,6 +9,7 @@
 #include "core/attributes/attribute.h"
 #include "core/base/thread_rules.h"
 #include "core/messages/outlet.h"
+#include "core/messages/to_patcher.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/document/saved_attributes.h"
@@ -397,7 +398,7 @@ void t_jpatchline::set_up()
         .raw<&t_jpatchline::straighten_nearly>("straighten")
         .on<&t_jpatchline::line_up>("lineup")
         .raw<&t_jpatchline::add_watchpoint>("addwiretap")
-        .raw<&t_jpatchline::pulsate>("pulsate")
+        .on<&t_jpatchline::pulsate>(to_cord::pulsate)
         .raw<&t_jpatchline::start_probe>("startprobe")
         .raw<&t_jpatchline::read_probe>("getprobevalue")
         .raw<&t_jpatchline::end_probe>("endprobe")

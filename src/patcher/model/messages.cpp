@@ -9,6 +9,7 @@
 #include "core/containers/dictionary.h"
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
+#include "core/messages/to_patcher.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
@@ -271,7 +272,7 @@ t_dictionary* t_jpatcher::overridden_prototype(t_class* c)
     object_obex_lookup(this, sym::defaults, &own);
     object_free(std::exchange(m_prototype, nullptr));
     if (own)
-        m_prototype = reinterpret_cast<t_dictionary*>(object_method(own, sym::createoverridenprototype, c));
+        m_prototype = to_defaults::createoverridenprototype(own, c);
     return m_prototype;
 }
 
@@ -478,7 +479,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::vis>("vis")
         .on<&t_jpatcher::invis>("invis")
         .on<&t_jpatcher::vis>("front")
-        .raw<show_from_collective>("frontcoll")
+        .on<show_from_collective>(to_patcher::frontcoll)
         .on<&t_jpatcher::close_window>("wclose")
         .on<&t_jpatcher::send_path>("path")
         .on<&t_jpatcher::window>("window")
@@ -493,8 +494,8 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
         .raw<&t_jpatcher::find_boxes>("find")
         .on<&t_jpatcher::vis>("dblclick")
-        .raw<&t_jpatcher::free_lines_connected_to>("freelinesconnectedto")
-        .raw<&t_jpatcher::line_from_objects>("linefromobjects")
+        .on<&t_jpatcher::free_lines_connected_to>(to_patcher::freelinesconnectedto)
+        .on<&t_jpatcher::line_from_objects>(to_patcher::linefromobjects)
         .raw<&t_jpatcher::subpatcher>("subpatcher")
         .raw<&t_jpatcher::iterate>("iterate")
         .raw<&t_jpatcher::traverse>("traverse")
@@ -503,7 +504,7 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::add_pvar>("addpvar")
         .raw<&t_jpatcher::delete_pvar>("deletepvar")
         .raw<&t_jpatcher::notify>("notify")
-        .raw<&t_jpatcher::overridden_prototype>("getoverriddenprototype")
+        .on<&t_jpatcher::overridden_prototype>(to_patcher::getoverriddenprototype)
         .raw<&t_jpatcher::nth_view>("getnthview")
         .raw<&t_jpatcher::imbed>("imbed")
         .raw<&t_jpatcher::write>("appendtodictionary")

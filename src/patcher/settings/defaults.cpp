@@ -10,6 +10,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/hooks.h"
+#include "core/messages/to_patcher.h"
 #include "patcher/model/patcher.h"
 #include "patcher/settings/defaults_object.h"
 #include "patcher/settings/to_inspected.h"
@@ -332,7 +333,7 @@ void Defaults::set_up()
         .on<&Defaults::reset>("defaultdefaults")
         .on<pass_to_kiv>("showprefsfolder")
         .raw<&Defaults::init_named>("initnameddefault")
-        .raw<&Defaults::overridden_prototype>("createoverridenprototype")
+        .on<&Defaults::overridden_prototype>(to_defaults::createoverridenprototype)
         .on<method_true>(to_inspected::command_enable)
         .raw<method_false>("notify")
         .on<title>(to_inspected::inspector_title)
