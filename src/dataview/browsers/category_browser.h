@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "dataview/browsers/to_browser.h"
 #include "dataview/windows/box_components.h"
 #include "patcher/classes/object_data.h"
 
@@ -63,12 +64,12 @@ protected:
     {
         using B = CategoryBrowser;
         add_component_messages(c);
-        c.template raw<&B::perform_filter>("performfilter")
-            .template raw<&B::get_categories>("getcategories")
+        c.template on<&B::perform_filter>(to_browser::performfilter)
+            .template on<&B::get_categories>(to_browser::getcategories)
             .template raw<&B::get_name>("getname")
             .template raw<&B::scroll_to>("scrolltocategory")
-            .template raw<&B::disclose>("disclosecategory")
-            .template raw<&T::count>("count")
+            .template on<&B::disclose>(to_browser::disclosecategory)
+            .template on<&T::count>(to_browser::count)
             .template attribute<&B::selectedname>("selectedname")
             .template attribute<&B::m_font_name>("fontname")
             .template attribute<&B::m_drag_role>("dragrole")

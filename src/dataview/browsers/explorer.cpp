@@ -18,6 +18,7 @@
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "dataview/browsers/browsers.h"
+#include "dataview/browsers/to_browser.h"
 #include "dataview/model/dataview.h"
 #include "patcher/classes/object_data.h"
 #include "patcherview/view/frame.h"
@@ -194,7 +195,7 @@ void Explorer::refilter()
     if (!m_boxes.browser)
         return;
     int32_t flags = m_filter.kinds[ExplorerFilter::PATCHERS] ? OBJDATA_QUERIED : 0;
-    object_method(m_boxes.browser, sym::performfilter, &ExplorerFilter::accepts, &m_filter, flags, 1, &m_source);
+    to_browser::performfilter(m_boxes.browser, ExplorerFilter::accepts, &m_filter, flags, 1, &m_source);
     m_boxes.show_count();
 }
 
@@ -358,13 +359,13 @@ void Explorer::choose_category()
 {
     int32_t count = 0;
     t_symbol** names = nullptr;
-    object_method(m_boxes.browser, sym::getcategories, &count, &names);
+    to_browser::getcategories(m_boxes.browser, &count, &names);
     std::vector labels { sym::Show_All };
     labels.insert(labels.end(), names, names + count);
     sysmem_freeptr(names);
     int32_t chosen = choose_under(m_boxes.category_button, m_window.view(), labels, -1);
     if (chosen >= 0 && is_object(this) && m_boxes.browser)
-        object_method(m_boxes.browser, sym::disclosecategory, chosen == 0 ? sym::empty : labels[size_t(chosen)]);
+        to_browser::disclosecategory(m_boxes.browser, chosen == 0 ? sym::empty : labels[size_t(chosen)]);
 }
 
 void Explorer::choose_source()

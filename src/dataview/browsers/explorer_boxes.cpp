@@ -11,6 +11,7 @@
 #include "app/services/clues.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "dataview/browsers/to_browser.h"
 #include "dataview/model/dataview.h"
 #include "files/formats/file_formats.h"
 #include "files/paths/names.h"
@@ -148,7 +149,7 @@ void ExplorerBoxes::name_source(t_symbol* label)
 
 void ExplorerBoxes::show_count()
 {
-    auto count = object_method(browser, sym::count);
+    auto count = to_browser::count(browser);
     set_text(count_label, (std::to_string(count) + ' ' + str_tr(count == 1 ? "Item" : "Items")).c_str());
 }
 
