@@ -23,6 +23,9 @@ public:
     Explorer();
     void closed();
 
+    t_object* show(int32_t is_in_sidebar);                    // answers its view
+    void set_target(t_object* view, double x, double y);      // where the next object goes; 0 0: anywhere
+
     // ---- for the commands
     t_symbol* selected_name() const;           // the empty symbol when there is none
     t_object* view_for_insertion() const;      // the unlocked view that the user works in, or null
@@ -36,8 +39,6 @@ public:
     bool shows_details = true;
 
 private:
-    t_object* show(int32_t is_in_sidebar);
-    void set_target(t_object* view, double x, double y);
     void make_patcher(bool is_in_sidebar);
     void make_browser();
     t_jpatcher* release_patcher();

@@ -10,6 +10,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
+#include "dataview/browsers/explorer.h"
 #include "dataview/inspector/controller.h"
 #include "dataview/inspector/quickref.h"
 #include "files/preferences/preferences.h"
@@ -143,14 +144,21 @@ void DrawerController::open_with(t_object* view)
 
 void* new_explorer() { return class_findbyname(sym::box, sym::explorer) ? object_new(sym::box, sym::explorer) : nullptr; }
 
+Explorer* as_explorer(t_object* x)
+{
+    return x && object_class(x) == kiv::class_of<Explorer> ? static_cast<Explorer*>(x) : nullptr;
+}
+
 // The one floating explorer outlives every window.
 void show_floating_explorer(t_object* view, double x, double y)
 {
     auto*& explorer = sym::explorer_binding->thing;
     if (!is_object(explorer))
         explorer = static_cast<t_object*>(new_explorer());
-    object_method(explorer, sym::settarget, view, x, y);
-    object_method(explorer, sym::show, 0);
+    if (auto* shown = as_explorer(explorer)) {
+        shown->set_target(view, x, y);
+        shown->show(false);
+    }
 }
 
 void DrawerController::show_explorer(int32_t in_sidebar, double x, double y)
@@ -160,11 +168,13 @@ void DrawerController::show_explorer(int32_t in_sidebar, double x, double y)
     m_active_name = tab_name(EXPLORER);
     if (!m_explorer)
         m_explorer = keep(new_explorer());
-    if (m_explorer && !m_explorer_view) {
-        m_explorer_view = keep(reinterpret_cast<void*>(object_method(m_explorer, sym::show, 1)));
-        object_attr_setobj(m_explorer, sym::ownerpatcherview, m_owner);
+    auto* explorer = as_explorer(m_explorer);
+    if (explorer && !m_explorer_view) {
+        m_explorer_view = keep(explorer->show(true));
+        object_attr_setobj(explorer, sym::ownerpatcherview, m_owner);
     }
-    object_method(m_explorer, sym::settarget, m_owner->current_tab(), x, y);
+    if (explorer)
+        explorer->set_target(m_owner->current_tab(), x, y);
     open_with(m_explorer_view);
 }
 
