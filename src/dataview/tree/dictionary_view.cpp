@@ -35,10 +35,9 @@ void DictionaryView::show_named(t_symbol*, kiv::Atoms atoms)
     refill();
 }
 
-void DictionaryView::show_given(t_object* d)
+void DictionaryView::show_given(void* d)
 {
-    replace_dictionary(
-        is_object(d) && object_classname(d) == sym::dictionary ? reinterpret_cast<t_dictionary*>(d) : nullptr, false);
+    replace_dictionary(is_object(d) && object_classname(d) == sym::dictionary ? static_cast<t_dictionary*>(d) : nullptr, false);
     refill();
 }
 

@@ -25,6 +25,7 @@ public:
     static void set_up();
     void closed();
     void add_view(t_object* view);
+    void show_given(void* d);      // nothing, when it is no dictionary
 
     const std::vector<ShownRow>& shown_rows() const { return m_shown; }
     void set_open(size_t shown_row, bool is_open);
@@ -35,7 +36,6 @@ private:
     static void take_name(DictionaryView* x, t_symbol* name);
     static void take_bang(DictionaryView* x);
     void show_named(t_symbol*, kiv::Atoms name);      // without one, the same again
-    void show_given(t_object* d);
     void replace_dictionary(t_dictionary* d, bool is_held);
     int32_t notify(t_symbol* name, t_symbol* message, void* sender, void* data);
     void follow_change();

@@ -58,7 +58,8 @@ void DictionaryWindow::open()
         m_window.open(make_tool_patcher(window_rect, "Dictionary", sym::empty));
         m_box = fill_with_box(m_window, "@kivclass dictionaryview", system_fontname(), 13);
         object_retain(m_shown = m_dictionary);
-        object_method(m_box, sym::setdictionary, m_shown);
+        if (m_box)
+            static_cast<DictionaryView*>(m_box)->show_given(m_shown);
     }
     m_window.show();
     fit_box();
