@@ -12,6 +12,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
+#include "dataview/windows/to_path_client.h"
 #include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
 #include "objects/common/conversions.h"
@@ -51,11 +52,7 @@ private:
     void set_value(t_symbol* column, t_word slot, int32_t count, t_atom* value);
     void set_path(t_word slot, t_symbol* folder);
 
-    template<class... Values> t_word ask(t_symbol* message, Values... values) const
-    {
-        return is_object(m_client) ? object_method(m_client, message, values...) : 0;
-    }
-    t_word slot_count() const { return int32_t(ask(sym::pathslot_getprefsize)); }
+    t_word slot_count() const { return to_path_client::pathslot_getprefsize(m_client); }
 
     t_object* m_client = nullptr;
 };
@@ -84,7 +81,8 @@ std::string PathViewer::text(t_symbol* column, t_word slot)
 {
     t_symbol* found = sym::empty;
     if (slot <= slot_count())
-        ask(column == sym::name ? sym::pathslot_getname : sym::pathslot_getpath, slot, &found);
+        (column == sym::name ? to_path_client::pathslot_getname : to_path_client::pathslot_getpath)(
+            m_client, int32_t(slot), &found);
     return name_of(found);
 }
 
@@ -92,7 +90,7 @@ std::vector<t_atom> PathViewer::value(t_symbol*, t_word slot)
 {
     int32_t flags = 0;
     if (slot <= slot_count())
-        ask(sym::pathslot_getflags, slot, &flags);
+        to_path_client::pathslot_getflags(m_client, int32_t(slot), &flags);
     return { as_atom(flags & 1) };
 }
 
@@ -104,7 +102,7 @@ void PathViewer::get_cell(t_symbol* name, t_word slot, int32_t* kind, int32_t* f
             continue;
         *kind = is_new && name != sym::path ? CELL_NONE : column.cell;
         *flags = column.flags;
-        if (!is_new && ask(sym::pathslot_isreadonly, slot))
+        if (!is_new && to_path_client::pathslot_isreadonly(m_client, int32_t(slot)))
             *flags = column.cell == CELL_LABEL ? LABEL_READONLY : CELL_DISABLED;
     }
 }
@@ -124,9 +122,9 @@ void PathViewer::set_value(t_symbol* column, t_word slot, int32_t count, t_atom*
     if (column == sym::path)
         return set_path(slot, symbol_from(*value));
     if (column == sym::name)
-        ask(sym::pathslot_setname, slot, symbol_from(*value));
+        to_path_client::pathslot_setname(m_client, int32_t(slot), symbol_from(*value));
     else
-        ask(sym::pathslot_setflags, slot, int_from(*value));
+        to_path_client::pathslot_setflags(m_client, int32_t(slot), int_from(*value));
     jdataview_redrawrow(dataview(), reinterpret_cast<void*>(slot));
 }
 
@@ -137,11 +135,11 @@ void PathViewer::set_path(t_word slot, t_symbol* folder)
     if (folder == sym::empty && is_new)
         return;
     if (is_new)
-        ask(sym::pathslot_addslot, slot, folder, 1, sym::empty);
+        to_path_client::pathslot_addslot(m_client, int32_t(slot), folder, 1, sym::empty);
     else if (folder == sym::empty)
-        ask(sym::pathslot_removeslot, slot);
+        to_path_client::pathslot_removeslot(m_client, int32_t(slot));
     else
-        ask(sym::pathslot_setpath, slot, folder);
+        to_path_client::pathslot_setpath(m_client, int32_t(slot), folder);
     auto refresh = [](void* x, t_symbol*, int32_t, t_atom*) {      // deferred: the cell that sent the message is still at work
         auto* viewer = static_cast<PathViewer*>(static_cast<t_object*>(x));
         viewer->show(viewer->m_client);
@@ -188,8 +186,8 @@ void FilePreferences::open()
 
 void FilePreferences::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
-    if (m_window.was_freed(message, sender) && is_object(m_client) && zgetfn(m_client, sym::wclose))
-        object_method(m_client, sym::wclose);
+    if (m_window.was_freed(message, sender))
+        to_path_client::wclose(m_client);
 }
 
 }

@@ -12,6 +12,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/watching.h"
 #include "dataview/windows/file_preferences.h"
+#include "dataview/windows/to_path_client.h"
 #include "docs/project_files/lookup.h"
 #include "docs/projects/messages.h"
 #include "patcher/model/patcher.h"
@@ -175,7 +176,7 @@ void set_slot_flags(t_project* x, int32_t slot, int32_t flags)
     x->search_entries().are_edited = true;
 }
 
-int32_t is_slot_read_only(t_project*, int32_t slot) { return slot == 1; }
+bool is_slot_read_only(t_project*, int32_t slot) { return slot == 1; }
 int32_t slot_count(t_project* x) { return int32_t(x->search_entries().all().size()); }
 
 void add_slot(t_project* x, int32_t slot, t_symbol* folder, int32_t flags, t_symbol* label)
@@ -223,16 +224,16 @@ void project_addsearchmessages(kiv::Class<t_project>& c)
         .on<switch_entry<&Entry::is_recursive>>("recursivesearchpath")
         .on<switch_entry<&Entry::is_enabled>>("enablesearchpath")
         .raw<get_folders>("getsearchpath")
-        .raw<get_slot_name>("pathslot_getname")
-        .raw<set_slot_name>("pathslot_setname")
-        .raw<get_slot_folder>("pathslot_getpath")
-        .raw<set_slot_folder>("pathslot_setpath")
-        .raw<get_slot_flags>("pathslot_getflags")
-        .raw<set_slot_flags>("pathslot_setflags")
-        .raw<is_slot_read_only>("pathslot_isreadonly")
-        .raw<slot_count>("pathslot_getprefsize")
-        .raw<add_slot>("pathslot_addslot")
-        .raw<remove_slot>("pathslot_removeslot")
+        .on<get_slot_name>(to_path_client::pathslot_getname)
+        .on<set_slot_name>(to_path_client::pathslot_setname)
+        .on<get_slot_folder>(to_path_client::pathslot_getpath)
+        .on<set_slot_folder>(to_path_client::pathslot_setpath)
+        .on<get_slot_flags>(to_path_client::pathslot_getflags)
+        .on<set_slot_flags>(to_path_client::pathslot_setflags)
+        .on<is_slot_read_only>(to_path_client::pathslot_isreadonly)
+        .on<slot_count>(to_path_client::pathslot_getprefsize)
+        .on<add_slot>(to_path_client::pathslot_addslot)
+        .on<remove_slot>(to_path_client::pathslot_removeslot)
         .raw<list_slot_folders>("pathslot_listpaths")
-        .raw<end_edits>("wclose");
+        .on<end_edits>(to_path_client::wclose);
 }
