@@ -613,6 +613,23 @@ TEST_F(Patcher, OldObjectsGetTheirMessagesBack)
     object_free(p);
 }
 
+// Users may send a message of the same name, which does something else.
+TEST_F(Patcher, WritingABoxSendsItNothingThatIsForUsers)
+{
+    struct Diary : kiv::Object {
+        static Diary* create() { return kiv::make<Diary>(); }
+        void hear(t_symbol*, kiv::Atoms) { heard += "diary "; }
+    };
+    kiv::Class<Diary>("diary").on<&Diary::hear>("save").on<&Diary::hear>("jsave").on<&Diary::hear>("appendtodictionary");
+    auto* p = load(document({ object("a", 0, 0, "diary") }, {}));
+    auto* d = dictionary_new();
+    jbox_appendtodictionary(p->first_box(), d);
+    EXPECT_EQ(take_heard(), "");
+    EXPECT_FALSE(dictionary_hasentry(d, sym::save));
+    object_free(d);
+    object_free(p);
+}
+
 TEST_F(Patcher, ScriptingNamesAreUnique)
 {
     auto* p = load(document({ object("a", 0, 0, "start"), object("b", 0, 0, "start"), object("c", 0, 0, "start") }, {}));

@@ -24,6 +24,7 @@
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -406,7 +407,7 @@ void menubar_initclass()
         .on<&Menubar::turn>("int")
         .on<intmethod_fromfloat>("float")
         .on<&Menubar::stop>("stop")
-        .raw<&Menubar::save>("save")
+        .on<&Menubar::save>(to_box::save)
         .raw<&Menubar::dblclick>("dblclick")
         .on<&Menubar::on_main_thread<&Menubar::about>>("about")
         .on<&Menubar::on_main_thread<&Menubar::about>>("apple")

@@ -286,7 +286,7 @@ void t_jweb::set_up()
         .raw<&t_jweb::accept_drag>("acceptsdrag_locked")
         .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
         .raw<&t_jweb::take_drag>("drag_drag")
-        .raw<&t_jweb::save>("jsave")
+        .on<&t_jweb::save>(to_box::jsave)
         .raw<assist<texts>>("assist");
     kiv::keep_contents<&t_jweb::history, &t_jweb::set_history>(c);
     add_view_messages(c);

@@ -12,6 +12,7 @@
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 #include "patcher/hooks.h"
 #include "patcher/model/patcher.h"
 
@@ -142,7 +143,7 @@ void patchercontrol_initclass()
     c.on<&ThisPatcher::pass_on>("anything")
         .on<&ThisPatcher::set_saves_window>("savewindow")
         .on<&ThisPatcher::end>("end")
-        .raw<&ThisPatcher::save>("save")
+        .on<&ThisPatcher::save>(to_box::save)
         .raw<assist<ThisPatcher::texts>>("assist");
     kiv::keep_contents<&ThisPatcher::saves_window, &ThisPatcher::set_saves_window>(c);
     kiv::Class<PatcherControl>("pcontrol")

@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary_registry.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -267,7 +268,7 @@ void dict_initclass()
         .raw<&Dict::editor_closed>("edclose")
         .raw<&Dict::editor_closes>("okclose")
         .raw<&Dict::editor_syntax>("getsyntax")
-        .raw<&Dict::append_to_dictionary>("appendtodictionary")
+        .on<&Dict::append_to_dictionary>(to_box::appendtodictionary)
         .raw<notify_of_settings>("notify")
         .raw<&Dict::get_value>("getvalueof")
         .raw<&Dict::set_value>("setvalueof")

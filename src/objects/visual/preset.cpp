@@ -25,6 +25,7 @@
 #include "objects/objects.h"
 #include "objects/visual/preset_box.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 
 // ---- what objects say of themselves ------------------------------------------------------------------------------
 static t_binbuf* stored_messages() { return reinterpret_cast<t_binbuf*>(sym::_preset->thing); }
@@ -429,8 +430,8 @@ void PresetBox::set_up()
         .on<&PresetBox::set_file_type>("name")
         .raw<&PresetBox::loadbang>("loadbang")
         .raw<&PresetBox::notify>("notify")
-        .raw<&PresetBox::save>("jsave")
-        .raw<&PresetBox::take_new_ids>("newids")
+        .on<&PresetBox::save>(to_box::jsave)
+        .on<&PresetBox::take_new_ids>(to_box::newids)
         .raw<read_old_arguments>("stdargs")
         .raw<&PresetBox::assist>("assist")
         .raw<&PresetBox::get_draw_parameters>("getdrawparams")

@@ -35,7 +35,7 @@ private:
     void save(t_jbox*, t_dictionary* d);
     void find_targets();
     void loadbang();
-    void take_new_ids(const SymbolMap* ids, t_word are_all) { m_slots.take_new_ids(*ids, are_all != 0); }
+    void take_new_ids(const SymbolMap* ids, bool are_all) { m_slots.take_new_ids(*ids, are_all); }
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data);
     void assist(void*, int32_t kind, int32_t index, char* text);
 

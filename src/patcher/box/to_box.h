@@ -1,8 +1,12 @@
-// What a view tells a box, or the object in an object box. Places are in the box's own pixels.
+// What a view and a document tell a box, or the object in an object box. Places are in the box's own pixels.
 #pragma once
 
-#include <kiv/geometry.h>
+#include <kiv/binbuf.h>
+#include <kiv/dictionary.h>
+#include <kiv/jbox.h>
 #include <kiv/message.h>
+
+#include <unordered_map>
 
 #include "core/atoms/known_symbols.h"
 
@@ -13,5 +17,15 @@ using kiv::Message;
 // Files that are dropped on it. A box that doesn't answer the first is offered them as a drag of our own.
 inline constexpr Message<bool(t_object* view, int32_t count, t_atom* files)> candropfiles { sym::candropfiles };
 inline constexpr Message<bool(t_object* view, t_pt place, int32_t count, t_atom* files)> dropfiles { sym::dropfiles };
+
+// ---- what its document keeps
+inline constexpr Message<void(t_jbox* box, t_dictionary* d)> jsave { sym::jsave };      // adds to what is written of the box
+inline constexpr Message<void(t_dictionary* d)> appendtodictionary {
+    sym::appendtodictionary
+};                                                                          // the same, in object boxes only
+inline constexpr Message<void(t_binbuf* messages)> save { sym::save };      // what it will be sent when it is made again
+
+// Boxes that were copied have other ids than those that they were copied from. When `are_all`, others mean nothing here.
+inline constexpr Message<void(const std::unordered_map<t_symbol*, t_symbol*>* ids, bool are_all)> newids { sym::newids };
 
 }

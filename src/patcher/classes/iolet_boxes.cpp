@@ -14,6 +14,7 @@
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/box/painting.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -139,7 +140,7 @@ public:
             .template raw<&IoletBox::open_parent>("mousedoubleclick")
             .template raw<&IoletBox::assist>("assist")
             .template raw<&IoletBox::draw_parameters>("getdrawparams")
-            .template raw<&IoletBox::save>("jsave")
+            .template on<&IoletBox::save>(to_box::jsave)
             .template raw<read_old_arguments>("stdargs");
         object_addattr_parse(class_getmethod_object(c.get(), gensym("dblclick")), "label", sym::symbol, 0, "\"Open Parent\"");
         t_atom one = as_atom(1);

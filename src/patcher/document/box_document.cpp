@@ -11,6 +11,7 @@
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/box/to_text_field.h"
 #include "patcher/document/saved_attributes.h"
 
@@ -32,10 +33,10 @@ static void write_text(t_jbox* b, t_dictionary* d)
 // Older classes keep their state as messages, which are sent to the object when it is made again.
 static void write_messages(t_jbox* b, t_dictionary* d)
 {
-    if (!isnewex(b) || !b->object || !zgetfn(b->object, sym::save))
+    if (!isnewex(b) || !b->object || !to_box::save.is_answered_by(b->object))
         return;
     auto* messages = binbuf_new();
-    object_method(b->object, sym::save, messages);
+    to_box::save(b->object, messages);
     dictionary_appendbinbuf(d, sym::save, messages);
     object_free(messages);
 }
@@ -106,8 +107,7 @@ static void write_held_object(t_jbox* b, t_dictionary* d)
     auto* saved = dictionary_new();
     write_marked(x, shared_attributes_of(x), sym::save, saved);
     append_part(d, sym::saved_object_attributes, saved);
-    if (zgetfn(x, sym::appendtodictionary))
-        object_method(x, sym::appendtodictionary, d);
+    to_box::appendtodictionary(x, d);
 }
 
 // Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
@@ -153,8 +153,7 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
     write_frozen_names(b, d);
     write_held_object(b, d);
     write_marks(object_of(b), d);
-    if (auto* x = object_of(b); zgetfn(x, sym::jsave))
-        object_method(x, sym::jsave, b, d);
+    to_box::jsave(object_of(b), b, d);
 }
 
 // ---- reading --------------------------------------------------------------------------------------------------------

@@ -14,6 +14,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
@@ -145,8 +146,7 @@ static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap ids)
         if (is_object(b) && !new_ones.contains(b->id))
             ids.try_emplace(b->id, b->id);
     for (auto* b : made)
-        if (is_object(b) && zgetfn(b, sym::newids))
-            object_method(b, sym::newids, &ids, are_all);
+        to_box::newids(b, &ids, are_all);
 }
 
 void t_jpatcher::load_contents(t_dictionary* d)

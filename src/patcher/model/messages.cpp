@@ -13,6 +13,7 @@
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
+#include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
 #include "patcher/document/old_format.h"
@@ -508,7 +509,7 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::nth_view>("getnthview")
         .raw<&t_jpatcher::imbed>("imbed")
         .raw<&t_jpatcher::write>("appendtodictionary")
-        .raw<&t_jpatcher::save_in_box>("jsave")
+        .on<&t_jpatcher::save_in_box>(to_box::jsave)
         .on<&t_jpatcher::dispose>("dispose")
         .raw<&t_jpatcher::set_file>("filename")
         .raw<jpatcher_embedproject>("embedproject")

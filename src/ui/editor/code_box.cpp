@@ -10,6 +10,7 @@
 #include "core/atoms/atom.h"
 #include "core/attributes/access.h"
 #include "graphics/drawing/convert.h"
+#include "patcher/box/to_box.h"
 #include "ui/editor/code_box_component.h"
 #include "ui/editor/text_editor.h"
 #include "ui/ui.h"
@@ -317,7 +318,7 @@ void CodeBox::set_up()
         .raw<&CodeBox::copy>("copy_forview")
         .raw<&CodeBox::select_all>("selectall_forview")
         .raw<&CodeBox::update_code>("updatecode")
-        .raw<&CodeBox::save>("jsave")
+        .on<&CodeBox::save>(to_box::jsave)
         .raw<&CodeBox::set_code>("setcode")
         .raw<&CodeBox::set_compile_target>("setcompiletarget")
         .raw<&CodeBox::compile>("compile")
