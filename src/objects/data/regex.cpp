@@ -288,6 +288,11 @@ bool Kivpcre::append_replacement(std::string& text, const Match& match) const
 
 }
 
+int kivpcre_execute(t_object* expression, const char* subject, t_atomarray** found, t_string** replaced)
+{
+    return static_cast<Kivpcre*>(expression)->execute(subject, found, replaced);
+}
+
 void kivpcre_init()
 {
     kiv::Class<Kivpcre>("kivpcre", sym::nobox)

@@ -4,4 +4,7 @@
 // match replaced. Both answers are the caller's to free. An expression that needs too long for a subject fails.
 #pragma once
 
+#include <kiv/object.h>
+
 void kivpcre_init();
+int kivpcre_execute(t_object* expression, const char* subject, t_atomarray** found, t_string** replaced);

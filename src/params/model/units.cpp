@@ -10,6 +10,7 @@
 #include "core/atoms/atomarray.h"
 #include "core/base/number.h"
 #include "core/text/formatted_text.h"
+#include "objects/data/regex.h"
 #include "params/model/parameter.h"
 
 namespace {
@@ -111,9 +112,9 @@ std::string upper_case(std::string text)
 std::array<t_atom, 2> match(const char* pattern, const std::string& text)
 {
     auto groups = atoms_of(sym::empty, sym::empty);
-    void* expression = object_new(sym::nobox, sym::kivpcre, pattern, nullptr);
+    auto* expression = static_cast<t_object*>(object_new(sym::nobox, sym::kivpcre, pattern, nullptr));
     t_atomarray* found = nullptr;
-    object_method(expression, sym::execute, text.c_str(), &found, nullptr);
+    kivpcre_execute(expression, text.c_str(), &found, nullptr);
     if (found && found->atoms.size() > 1 && atomisatomarray(&found->atoms[1]))
         std::copy_n(static_cast<t_atomarray*>(found->atoms[1].o)->atoms.begin(), groups.size(), groups.begin());
     object_free(found);
