@@ -70,5 +70,5 @@ bool PluginWindow::keyPressed(const juce::KeyPress& key)
 void PluginWindow::closeButtonPressed()
 {
     EventScope scope(EventScope::WINDOW, *this);
-    object_method(m_wrapper, sym::notifyclose);
+    close_plugin_editor(m_wrapper);
 }

@@ -7,6 +7,8 @@
 // The plug-in's own editor, or a generic one when it has none or that is asked for. The caller owns it.
 juce::Component* make_editor(juce::AudioProcessor& plugin, bool is_generic);
 
+void close_plugin_editor(t_object* wrapper);      // deletes its window
+
 class PluginWindow : public juce::DocumentWindow {
 public:
     PluginWindow(const juce::String& title, juce::Component* editor, t_object* wrapper);      // owns the editor
@@ -15,7 +17,7 @@ public:
 private:
     bool keyPressed(const juce::KeyPress& key) override;
     void activeWindowStatusChanged() override;
-    void closeButtonPressed() override;      // the wrapper hears "notifyclose", and deletes the window
+    void closeButtonPressed() override;      // deletes the window
 
     t_object* m_wrapper;
 };

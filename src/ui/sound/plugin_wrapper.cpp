@@ -110,6 +110,8 @@ public:
             object_free(std::exchange(m_identifiers, nullptr));
     }
 
+    void close_editor() { m_window.reset(); }
+
 private:
     void adopt(std::unique_ptr<HostedPlugin> plugin, const juce::PluginDescription& description, const Descriptions& all)
     {
@@ -257,7 +259,6 @@ private:
             m_window->setTopLeftPosition(x, y);
     }
 
-    void close_editor() { m_window.reset(); }
     void close(t_symbol*, kiv::Atoms) { close_editor(); }
     void get_component(juce::Component** component) { *component = m_window ? m_window->getContentComponent() : nullptr; }
 
@@ -338,5 +339,7 @@ void PluginWrapper::set_up()
 }
 
 }
+
+void close_plugin_editor(t_object* wrapper) { static_cast<PluginWrapper*>(wrapper)->close_editor(); }
 
 void jpluginwrapper_initclass() { PluginWrapper::set_up(); }
