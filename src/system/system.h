@@ -4,13 +4,15 @@
 
 #include <kiv/boxcolor.h>
 
+#include "system/midi/to_midi_box.h"
+
 class PostReader;
 
 struct SystemHooks {
     // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
     bool (*deliver_midi)(double now) = nullptr;
-    // Sends a message with one object, as bare words, to every box of every patcher that understands it.
-    void (*send_to_boxes)(t_symbol* message, t_object* about) = [](t_symbol*, t_object*) {};
+    // Tells every box of every patcher.
+    void (*send_to_boxes)(const to_midi_box::AboutPort& message, t_sysmidi_port* port) = [](auto&, auto*) {};
     // Saves the ports' settings and stops the drivers.
     void (*stop_midi)() = [] {};
 

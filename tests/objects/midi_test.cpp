@@ -147,7 +147,7 @@ protected:
 
     double now;
     std::vector<t_object*> boxes;
-    void (*send_to_boxes)(t_symbol*, t_object*);
+    decltype(system_hooks.send_to_boxes) send_to_boxes;
 };
 
 TEST_F(Midi, ReachesTheBoxesThatAskForIt)
@@ -343,10 +343,9 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
 
     static std::vector<t_object*> recipients;
     recipients = { all, bound, out };
-    system_hooks.send_to_boxes = [](t_symbol* message, t_object* port) {
+    system_hooks.send_to_boxes = [](const to_midi_box::AboutPort& message, t_sysmidi_port* port) {
         for (auto* x : recipients)
-            if (zgetfn(x, message))
-                object_method(x, message, port);
+            message(x, port);
     };
     auto* port = input("two");
     heard.clear();
@@ -360,7 +359,7 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     send(out, "int", { 63 });
     EXPECT_EQ("b0 a63 c1 b0 a63 ", tick());
 
-    system_hooks.send_to_boxes = [](t_symbol*, t_object*) {};      // as for boxes outside of patchers
+    system_hooks.send_to_boxes = [](auto&, auto*) {};      // as for boxes outside of patchers
     send_to_system("deleteoutport", gensym("one"));
     object_collect();
     object_collect();

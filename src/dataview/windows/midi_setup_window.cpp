@@ -16,6 +16,7 @@
 #include "dataview/windows/window_table.h"
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
+#include "system/midi/to_midi_box.h"
 
 namespace {
 
@@ -93,8 +94,8 @@ void DeviceViewer::set_up()
     c.attribute<&DeviceViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
         { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
     c.on<&DeviceViewer::getrowcolor>(to_client::getrowcolor)
-        .raw<&DeviceViewer::port_deleted>("inportdeleted")
-        .raw<&DeviceViewer::port_deleted>("outportdeleted");
+        .on<&DeviceViewer::port_deleted>(to_midi_box::inportdeleted)
+        .on<&DeviceViewer::port_deleted>(to_midi_box::outportdeleted);
     for (auto* name : { "enable_rowcomponent", "abbrev_rowcomponent", "offset_rowcomponent" })
         c.raw<&DeviceViewer::cell_kind>(name);
     for (auto* name : { "enable_setvalue", "abbrev_setvalue", "offset_setvalue" })

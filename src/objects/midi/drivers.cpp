@@ -113,19 +113,18 @@ void stop_drivers()
 // ---- boxes -----------------------------------------------------------------------------------------------------------------
 
 struct News {
-    t_symbol* message;
-    t_object* port;
+    const to_midi_box::AboutPort& message;
+    t_sysmidi_port* port;
 };
 
 t_word notify_box(void* news, t_object* x)
 {
-    auto [message, port] = *static_cast<News*>(news);
-    if (answers(x, message))
-        object_method(x, message, port);
+    auto& [message, port] = *static_cast<News*>(news);
+    message(x, port);
     return 0;
 }
 
-void notify_boxes(t_symbol* message, t_object* port)
+void notify_boxes(const to_midi_box::AboutPort& message, t_sysmidi_port* port)
 {
     constexpr int32_t objects = 2;      // not their boxes, and not those of inner patchers
     News news { message, port };

@@ -8,6 +8,7 @@
 #include "core/base/critical.h"
 #include "objects/common/assistance.h"
 #include "objects/midi/midi_system.h"
+#include "system/midi/to_midi_box.h"
 
 struct MidiArguments {
     t_symbol* name = nullptr;      // of a port, or its letter
@@ -37,7 +38,7 @@ public:
             .template on<&T::choose_port>("port")
             .template on<&T::choose_port_by_message>("anything")
             .template raw<&T::show_menu>("dblclick")
-            .template raw<&T::port_deleted>(is_input ? "inportdeleted" : "outportdeleted")
+            .template on<&T::port_deleted>(is_input ? to_midi_box::inportdeleted : to_midi_box::outportdeleted)
             .template raw<&T::enumerate>("objectspecific_enumerate")
             .template raw<&T::choose_item>("objectspecific_itemchosen")
             .template raw<&T::assist>("assist");

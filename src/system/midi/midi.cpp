@@ -111,7 +111,7 @@ static void delete_port(MidiPort* port, bool is_input)
         release_midi_notes(port);
     keep_midi_port_settings(*port, is_input);
     linklist_chuckobject(sysmidi->ports(is_input), port);
-    system_hooks.send_to_boxes(is_input ? sym::inportdeleted : sym::outportdeleted, port);
+    system_hooks.send_to_boxes(is_input ? to_midi_box::inportdeleted : to_midi_box::outportdeleted, port);
     object_free(port);
     sysmidi->ring.forget(port);
 }
