@@ -26,6 +26,7 @@
 #include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
 #include "files/preferences/preferences.h"
+#include "objects/common/to_text_window.h"
 #include "patcherview/editing/controller.h"
 
 namespace {
@@ -113,7 +114,7 @@ void TapDisplay::open_history()
     if (!editor)
         return;
     auto title = std::string(str_tr("Wiretap History")) + " (" + wiretap->sender_class()->name + ')';
-    object_method(editor, sym::settext, atoms_text(atoms).c_str(), sym::utf_8);
+    to_text_window::settext(editor, atoms_text(atoms).c_str(), sym::utf_8);
     object_attr_setsym(editor, sym::title, gensym(title.c_str()));
     object_attr_setchar(editor, sym::scratch, 1);
     object_attr_setchar(editor, sym::visible, 1);

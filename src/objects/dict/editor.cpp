@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "objects/common/to_text_window.h"
 #include "objects/dict/dict.h"
 
 static std::string json_of(t_dictionary* d)
@@ -37,7 +38,7 @@ void t_dict::edit()
     static auto* scratch = gensym("scratch");
     object_attr_setchar(editor, scratch, 1);
     if (auto text = json_of(reference().get()); !text.empty())
-        object_method(editor, sym::settext, text.c_str(), sym::utf_8);
+        to_text_window::settext(editor, text.c_str(), sym::utf_8);
 }
 
 void t_dict::editor_syntax(t_symbol** syntax, t_object*)
@@ -50,8 +51,7 @@ void t_dict::editor_syntax(t_symbol** syntax, t_object*)
 bool t_dict::take_edited_text(char* reason)
 {
     char* text = nullptr;
-    static auto* gettext = gensym("gettext");
-    object_method(editor, gettext, &text);
+    to_text_window::gettext(editor, &text);
     t_dictionary* changed = nullptr;
     bool is_empty = !text || !*text;
     bool is_read = !is_empty && dictobj_dictionaryfromstring(&changed, text, 1, reason) == 0 && changed;

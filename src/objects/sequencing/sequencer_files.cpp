@@ -13,6 +13,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/common/conversions.h"
+#include "objects/common/to_text_window.h"
 #include "objects/sequencing/sequencer.h"
 
 static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::file_type("9n8n"),
@@ -177,6 +178,6 @@ void Sequencer::dump_file(kiv::Atoms)
     }
     if (auto* editor = object_new(sym::nobox, sym::jed, nullptr)) {
         object_attr_setsym(editor, sym::title, gensym((name + std::string(".txt")).c_str()));
-        object_method(editor, sym::inserttext, text.c_str(), sym::utf_8);
+        to_text_window::inserttext(editor, text.c_str(), sym::utf_8);
     }
 }

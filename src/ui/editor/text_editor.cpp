@@ -15,6 +15,7 @@
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
 #include "graphics/text/font.h"
+#include "objects/common/to_text_window.h"
 #include "ui/panels/font_panel.h"
 #include "ui/panels/to_font_panel.h"
 #include "ui/windows/window_object.h"
@@ -439,9 +440,9 @@ void t_jed::set_up()
         .raw<&t_jed::vis>("vis")
         .raw<&t_jed::invis>("invis")
         .raw<&t_jed::normalize>("normalize")
-        .raw<&t_jed::set_text>("settext")
-        .raw<&t_jed::get_text>("gettext")
-        .raw<&t_jed::insert_text>("inserttext")
+        .on<&t_jed::set_text>(to_text_window::settext)
+        .on<&t_jed::get_text>(to_text_window::gettext)
+        .on<&t_jed::insert_text>(to_text_window::inserttext)
         .raw<&t_jed::ok_close>("okclose")
         .raw<&t_jed::close>("close")
         .raw<&t_jed::close_window>("wclose")
