@@ -30,6 +30,7 @@
 #include "patcherview/view/search.h"
 #include "patcherview/view/view.h"
 #include "ui/widgets/find_bar.h"
+#include "ui/widgets/to_find_target.h"
 
 namespace {
 
@@ -278,7 +279,8 @@ template<size_t Index> constexpr Command<Window> for_browser {
 template<bool is_forward> constexpr Command<Window> for_find_bar {
     is_forward ? "findnext" : "findprev",
     [](Window& x) {
-        object_method(as_view(x.view())->search->target(), is_forward ? sym::findnextclicked : sym::findprevclicked);
+        auto& message = is_forward ? to_find_target::findnextclicked : to_find_target::findprevclicked;
+        message(as_view(x.view())->search->target());
     },
     [](Window& x) { return x.view() && as_view(x.view())->search->can_step(); },
 };

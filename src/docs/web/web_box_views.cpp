@@ -13,6 +13,7 @@
 #include "dataview/model/dataview.h"
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
+#include "ui/widgets/to_find_target.h"
 
 static bool is_locked(t_object* view) { return object_attr_getchar(object_attr_getobj(view, sym::topview), sym::locked); }
 
@@ -253,7 +254,7 @@ void t_jweb::end_find()
     for (auto* component : components())
         component->find("", true);
     if (m_find_master)
-        object_method(m_find_master, sym::finddoneclicked);
+        to_find_target::finddoneclicked(m_find_master);
 }
 
 void t_jweb::add_view_messages(kiv::BoxClass<t_jweb>& c)
@@ -276,10 +277,10 @@ void t_jweb::add_view_messages(kiv::BoxClass<t_jweb>& c)
         .raw<&t_jweb::edit<web::PASTE>>("bpaste")
         .raw<&t_jweb::edit<web::SELECT_ALL>>("selectall")
         .raw<&t_jweb::allow_find>("showfind")
-        .raw<&t_jweb::copy_find_text>("findtextchanged")
-        .raw<&t_jweb::find<true>>("findnextclicked")
-        .raw<&t_jweb::find<true>>("findreturnkeypressed")
-        .raw<&t_jweb::find<false>>("findprevclicked")
-        .raw<&t_jweb::end_find>("finddoneclicked")
+        .on<&t_jweb::copy_find_text>(to_find_target::findtextchanged)
+        .on<&t_jweb::find<true>>(to_find_target::findnextclicked)
+        .on<&t_jweb::find<true>>(to_find_target::findreturnkeypressed)
+        .on<&t_jweb::find<false>>(to_find_target::findprevclicked)
+        .on<&t_jweb::end_find>(to_find_target::finddoneclicked)
         .raw<method_false>("find_enableselectall");
 }

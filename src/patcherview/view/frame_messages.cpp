@@ -22,6 +22,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/search.h"
+#include "ui/widgets/to_find_target.h"
 
 using View = t_patcherview;
 
@@ -207,17 +208,12 @@ void show_find_bar(View* v)
 }
 void find(View* v, t_symbol*, int32_t, t_atom*) { show_find_bar(v); }
 
-void go_to_match(View& v, t_symbol* message)
-{
-    if (auto* target = v.search->target(); is_object(target))
-        object_method(target, message);
-}
 bool has_matches(View& v) { return v.search->can_step(); }
 
 constexpr Command<View> commands[] = {
     { "find", [](View& v) { show_find_bar(&v); }, [](View& v) { return v.search->can_show(); } },
-    { "findnext", [](View& v) { go_to_match(v, sym::findnextclicked); }, has_matches },
-    { "findprev", [](View& v) { go_to_match(v, sym::findprevclicked); }, has_matches },
+    { "findnext", [](View& v) { to_find_target::findnextclicked(v.search->target()); }, has_matches },
+    { "findprev", [](View& v) { to_find_target::findprevclicked(v.search->target()); }, has_matches },
     { "opendrawerwithpatcherview", [](View& v) { v.open_drawer(nullptr); },
         [](View& v) { return v.root()->frame && is_object(v.root()->drawercontroller); } },
 };

@@ -17,6 +17,7 @@
 #include "patcherview/view/frame.h"
 #include "ui/menus/popup_menu.h"
 #include "ui/widgets/find_bar.h"
+#include "ui/widgets/to_find_target.h"
 
 using View = t_patcherview;
 
@@ -241,14 +242,14 @@ void enable_navigation(View* v, int32_t flag)
 void PatcherSearch::add_messages(kiv::Class<View>& c)
 {
     c.raw<schedule_search>("updatefind")
-        .raw<schedule_search>("findtextchanged")
+        .on<schedule_search>(to_find_target::findtextchanged)
         .raw<execute_find>("executefind")
-        .raw<find_next>("findnextclicked")
-        .raw<find_previous>("findprevclicked")
-        .raw<select_matches>("findselectallclicked")
-        .raw<mark_matches>("findreturnkeypressed")
-        .raw<choose_result>("findresults2clicked")
-        .raw<end_search>("finddoneclicked")
+        .on<find_next>(to_find_target::findnextclicked)
+        .on<find_previous>(to_find_target::findprevclicked)
+        .on<select_matches>(to_find_target::findselectallclicked)
+        .on<mark_matches>(to_find_target::findreturnkeypressed)
+        .on<choose_result>(to_find_target::findresults2clicked)
+        .on<end_search>(to_find_target::finddoneclicked)
         .raw<get_text>("getfindtext")
         .raw<set_text<&FindComponent::setSearchText>>("setfindtext")
         .raw<set_text<&FindComponent::setTopResultsText>>("setfindresult1text")

@@ -5,6 +5,7 @@
 #include "ui/input/event_scope.h"
 #include "ui/input/text_clipboard.h"
 #include "ui/look/look_and_feel.h"
+#include "ui/widgets/to_find_target.h"
 
 using Position = juce::CodeDocument::Position;
 
@@ -77,7 +78,7 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
     else if (!CodeEditorComponent::keyPressed(key))
         return false;
     if (key.isKeyCode(KeyPress::escapeKey))
-        object_method(m_owner, sym::finddoneclicked);
+        to_find_target::finddoneclicked(m_owner);
     return true;
 }
 

@@ -18,6 +18,7 @@
 #include "objects/common/to_text_window.h"
 #include "ui/panels/font_panel.h"
 #include "ui/panels/to_font_panel.h"
+#include "ui/widgets/to_find_target.h"
 #include "ui/windows/window_object.h"
 
 using juce::CodeDocument;
@@ -451,13 +452,13 @@ void t_jed::set_up()
         .on<&t_jed::take_font_of_panel>(to_font_target::fontinfochanged)
         .raw<&t_jed::repaint_status>("errorstatuschanged")
         .raw<&t_jed::get_error_status>("geterrorstatus")
-        .raw<&t_jed::find_next>("findnextclicked")
-        .raw<&t_jed::find_while_typing>("findreturnkeypressed")
-        .raw<&t_jed::find_previous>("findprevclicked")
-        .raw<&t_jed::hide_find_bar>("finddoneclicked")
+        .on<&t_jed::find_next>(to_find_target::findnextclicked)
+        .on<&t_jed::find_while_typing>(to_find_target::findreturnkeypressed)
+        .on<&t_jed::find_previous>(to_find_target::findprevclicked)
+        .on<&t_jed::hide_find_bar>(to_find_target::finddoneclicked)
         .raw<&t_jed::select_line>("selectline");
     for (auto* selector : { "findselectallclicked", "findtextchanged", "findresults1clicked", "findresults2clicked" })
-        c.raw<&t_jed::ignore>(selector);
+        c.raw<method_false>(selector);
     c.on<&t_jed::scroll>("scroll").on<&t_jed::clear_errors>("clearerrors").on<&t_jed::set_error>("seterror");
     jed_addcommands(c.get());
     preferences_define("jed_fontname", "symbol", "Text Editor Font", "font", "Font", 0, get_font_name, set_font_name, 0);

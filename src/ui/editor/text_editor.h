@@ -94,7 +94,6 @@ private:
     void scroll(int32_t begin, int32_t sum);
     void clear_errors(t_symbol*, kiv::Atoms);
     void set_error(t_symbol*, kiv::Atoms atoms);
-    void ignore() { }
 
     int32_t ask_to_replace(const char* name, t_pathid folder);
 

@@ -28,7 +28,7 @@ void FindComponentTextEditor::paint(juce::Graphics& g)
     TextEditor::paint(g);
 }
 
-FindComponentLabel::FindComponentLabel(FindComponent& bar, const char* name, t_symbol* message, bool is_bold)
+FindComponentLabel::FindComponentLabel(FindComponent& bar, const char* name, to_find_target::ResultsClick message, bool is_bold)
     : juce::Label(translated(name))
     , m_bar(bar)
     , m_message(message)
@@ -40,8 +40,7 @@ void FindComponentLabel::mouseDown(const juce::MouseEvent&)
 {
     EventScope scope(EventScope::MOUSE, *this);
     auto corner = getScreenBounds().getBottomLeft().toDouble();
-    if (m_bar.target())
-        object_method(m_bar.target(), m_message, corner.x, corner.y);
+    m_message(m_bar.target(), corner.x, corner.y);
 }
 
 // ---- the bar -----------------------------------------------------------------------------------------------------------------
@@ -51,8 +50,8 @@ FindComponent::FindComponent(bool shows_select_all)
     , m_previous(translated("Prev"))
     , m_next(translated("Next"))
     , m_done(translated("Done"))
-    , m_top_results(*this, "TopResults", sym::findresults1clicked, false)
-    , m_subpatcher_results(*this, "SubpatcherResults", sym::findresults2clicked, true)
+    , m_top_results(*this, "TopResults", to_find_target::findresults1clicked, false)
+    , m_subpatcher_results(*this, "SubpatcherResults", to_find_target::findresults2clicked, true)
 {
     m_text.addListener(this);
     addAndMakeVisible(m_top_results);
@@ -100,19 +99,18 @@ void FindComponent::setSubpatcherResultsText(const juce::String& text)
 }
 
 // Sends a message to the bar's target, which may close the window that the bar is in.
-void FindComponent::notifyTarget(t_symbol* message)
+void FindComponent::notifyTarget(const to_find_target::Action& message)
 {
     EventScope scope(EventScope::COMMAND, *this);
-    if (m_target)
-        object_method(m_target, message);
+    message(m_target);
 }
 
 void FindComponent::buttonClicked(juce::Button* button)
 {
-    notifyTarget(button == &m_select_all ? sym::findselectallclicked
-            : button == &m_previous      ? sym::findprevclicked
-            : button == &m_next          ? sym::findnextclicked
-                                         : sym::finddoneclicked);
+    notifyTarget(button == &m_select_all ? to_find_target::findselectallclicked
+            : button == &m_previous      ? to_find_target::findprevclicked
+            : button == &m_next          ? to_find_target::findnextclicked
+                                         : to_find_target::finddoneclicked);
 }
 
 void FindComponent::paint(juce::Graphics& g)

@@ -5,7 +5,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/object.h>
 
-#include "core/atoms/known_symbols.h"
+#include "ui/widgets/to_find_target.h"
 
 class FindComponent;
 
@@ -17,12 +17,12 @@ public:
 
 class FindComponentLabel : public juce::Label {
 public:
-    FindComponentLabel(FindComponent& bar, const char* name, t_symbol* message, bool is_bold);
+    FindComponentLabel(FindComponent& bar, const char* name, to_find_target::ResultsClick message, bool is_bold);
     void mouseDown(const juce::MouseEvent&) override;
 
 private:
     FindComponent& m_bar;
-    t_symbol* m_message;
+    to_find_target::ResultsClick m_message;
 };
 
 class FindComponent : public juce::Component, juce::TextEditor::Listener, juce::Button::Listener {
@@ -41,7 +41,6 @@ public:
     void setSearchText(const juce::String& text) { m_text.setText(text, false); }
     void takeFocus();      // with all of the text selected
 
-    // A click on a results text sends "findresults1clicked" or "findresults2clicked", with the place on the screen below it.
     void setTopResultsText(const juce::String& text);
     void setSubpatcherResultsText(const juce::String& text);
 
@@ -51,10 +50,10 @@ public:
     void resized() override;
 
 private:
-    void notifyTarget(t_symbol* message);
-    void textEditorTextChanged(juce::TextEditor&) override { notifyTarget(sym::findtextchanged); }
-    void textEditorReturnKeyPressed(juce::TextEditor&) override { notifyTarget(sym::findreturnkeypressed); }
-    void textEditorEscapeKeyPressed(juce::TextEditor&) override { notifyTarget(sym::finddoneclicked); }
+    void notifyTarget(const to_find_target::Action& message);
+    void textEditorTextChanged(juce::TextEditor&) override { notifyTarget(to_find_target::findtextchanged); }
+    void textEditorReturnKeyPressed(juce::TextEditor&) override { notifyTarget(to_find_target::findreturnkeypressed); }
+    void textEditorEscapeKeyPressed(juce::TextEditor&) override { notifyTarget(to_find_target::finddoneclicked); }
     void buttonClicked(juce::Button* button) override;
 
     t_object* m_target = nullptr;

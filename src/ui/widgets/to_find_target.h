@@ -1,0 +1,19 @@
+// What a find bar tells whoever searches for it.
+#pragma once
+
+#include <kiv/message.h>
+
+#include "core/atoms/known_symbols.h"
+
+namespace to_find_target {
+
+using Action = kiv::Message<void()>;
+inline constexpr Action findtextchanged { sym::findtextchanged }, findreturnkeypressed { sym::findreturnkeypressed };
+inline constexpr Action findnextclicked { sym::findnextclicked }, findprevclicked { sym::findprevclicked };
+inline constexpr Action findselectallclicked { sym::findselectallclicked }, finddoneclicked { sym::finddoneclicked };
+
+// A text that tells how much was found. The place is the one on the screen below it.
+using ResultsClick = kiv::Message<void(double x, double y)>;
+inline constexpr ResultsClick findresults1clicked { sym::findresults1clicked }, findresults2clicked { sym::findresults2clicked };
+
+}
