@@ -6,5 +6,5 @@
 
 void workspace_initclass();
 
-// Opens the folder that holds the file, or the folder of this name. A failure is posted.
-void reveal_file(t_pathid path, const char* name);
+// Opens the folder that holds the file, or the folder of this name. A failure is posted, and answers -1.
+int32_t reveal_file(t_pathid path, const char* name);
