@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "dataview/model/dataview.h"
 #include "dataview/windows/window_boxes.h"
+#include "docs/reference/to_reference_list.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
 #include "ui/markup/to_markup.h"
@@ -45,7 +46,7 @@ void OperatorBrowser::build(t_jpatcher* p, t_object* owner, t_symbol* class_name
         make_frame(p, owner);
     object_free(std::exchange(list, nullptr));
     list = add_window_box(p, "@kivclass refbar", before_layout, { { sym::classnamespace, class_namespace } });
-    object_method(list, sym::dictionary_categories, operators);
+    to_reference_list::dictionary_categories(list, operators);
     object_method_typed(details, sym::set, 0, nullptr, nullptr);
     object_method(filter, sym::safeclear);      // the new list shows everything
 }

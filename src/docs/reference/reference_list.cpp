@@ -12,6 +12,7 @@
 #include "docs/reference/entry_list.h"
 #include "docs/reference/page_folders.h"
 #include "docs/reference/reference.h"
+#include "docs/reference/to_reference_list.h"
 #include "files/database/database.h"
 #include "files/markup/xml_tree.h"
 
@@ -165,7 +166,7 @@ void t_refbar::set_up()
 {
     kiv::BoxClass<t_refbar> c("refbar");
     add_list_messages(c);
-    c.raw<&t_refbar::take_categories>("dictionary_categories")
+    c.on<&t_refbar::take_categories>(to_reference_list::dictionary_categories)
         .attribute<&t_refbar::m_object_name>("objectname")
         .attribute<&t_refbar::class_namespace>("classnamespace")
         .attribute<&t_refbar::m_selected_item>("selecteditem");
