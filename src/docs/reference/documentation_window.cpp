@@ -25,6 +25,7 @@
 #include "docs/reference/page_folders.h"
 #include "docs/reference/reference.h"
 #include "docs/reference/search_page.h"
+#include "docs/web/to_web_box.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/search.h"
@@ -87,7 +88,7 @@ public:
 
     std::string_view url() const { return browser ? name_of(object_attr_getsym(browser, sym::url)) : ""; }
     t_object* view() const { return m_window.view(); }
-    bool browser_answers(t_symbol* question) const;
+    bool browser_answers(const to_web_box::Question& question) const;
     void choose_related_page() const;
     void open_patcher() const;
     void open_online_page() const;
@@ -207,11 +208,10 @@ void t_docwindow::remember_place()
 
 // ---- commands ---------------------------------------------------------------------------------------------------------------
 
-bool t_docwindow::browser_answers(t_symbol* question) const
+bool t_docwindow::browser_answers(const to_web_box::Question& question) const
 {
     char answer = 0;
-    if (browser)
-        object_method(browser, question, &answer);
+    question(browser, &answer);
     return answer != 0;
 }
 
@@ -256,23 +256,24 @@ void t_docwindow::open_online_page() const
 
 using Window = t_docwindow;
 
-// A command that is a message to the browser, which is asked whether it can be carried out.
+// A command that is a message to the browser, which is asked whether it can be carried out. Users may send it, too.
 struct BrowserMessage {
-    const char *command, *message, *question;
+    const char *command, *message;
+    const to_web_box::Question& question;
 };
 constexpr BrowserMessage browser_messages[] = {
-    { "browser_fwd", "forward", "canforward" },
-    { "browser_back", "back", "canback" },
-    { "cut", "bcut", "cancut" },
-    { "copy", "bcopy", "cancopy" },
-    { "paste", "bpaste", "canpaste" },
-    { "selectall", "selectall", "canselectall" },
+    { "browser_fwd", "forward", to_web_box::canforward },
+    { "browser_back", "back", to_web_box::canback },
+    { "cut", "bcut", to_web_box::cancut },
+    { "copy", "bcopy", to_web_box::cancopy },
+    { "paste", "bpaste", to_web_box::canpaste },
+    { "selectall", "selectall", to_web_box::canselectall },
 };
 
 template<size_t Index> constexpr Command<Window> for_browser {
     browser_messages[Index].command,
     [](Window& x) { object_method(x.browser, gensym(browser_messages[Index].message)); },
-    [](Window& x) { return x.browser_answers(gensym(browser_messages[Index].question)); },
+    [](Window& x) { return x.browser_answers(browser_messages[Index].question); },
 };
 
 // The find bar belongs to the view.

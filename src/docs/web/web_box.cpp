@@ -18,6 +18,7 @@
 #include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "docs/web/links.h"
+#include "docs/web/to_web_box.h"
 #include "docs/web/web.h"
 #include "docs/web/web_component.h"
 #include "files/paths/names.h"
@@ -279,8 +280,8 @@ void t_jweb::set_up()
         .on<deferred<&t_jweb::reload>>("reload")
         .on<deferred<&t_jweb::send_history>>("gethistory")
         .on<deferred_with_first_symbol<&t_jweb::write_history, kiv::defer_asking_for_file>>("writehistory")
-        .raw<&t_jweb::can_step<WebHistory::BACK>>("canback")
-        .raw<&t_jweb::can_step<WebHistory::FORWARD>>("canforward")
+        .on<&t_jweb::can_step<WebHistory::BACK>>(to_web_box::canback)
+        .on<&t_jweb::can_step<WebHistory::FORWARD>>(to_web_box::canforward)
         .on<method_true>(to_box::candropfiles)
         .on<&t_jweb::take_files>(to_box::dropfiles)
         .raw<&t_jweb::accept_drag>("acceptsdrag_locked")

@@ -11,6 +11,7 @@
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/model/dataview.h"
+#include "docs/web/to_web_box.h"
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
 #include "ui/widgets/to_find_target.h"
@@ -268,10 +269,10 @@ void t_jweb::add_view_messages(kiv::BoxClass<t_jweb>& c)
         .raw<&t_jweb::notify>("notify")
         .raw<&t_jweb::paint>("paint")
         .raw<get_draw_params>("getdrawparams")
-        .raw<&t_jweb::can_edit<web::CUT>>("cancut")
-        .raw<&t_jweb::can_edit<web::COPY>>("cancopy")
-        .raw<&t_jweb::can_edit<web::PASTE>>("canpaste")
-        .raw<&t_jweb::can_edit<web::SELECT_ALL>>("canselectall")
+        .on<&t_jweb::can_edit<web::CUT>>(to_web_box::cancut)
+        .on<&t_jweb::can_edit<web::COPY>>(to_web_box::cancopy)
+        .on<&t_jweb::can_edit<web::PASTE>>(to_web_box::canpaste)
+        .on<&t_jweb::can_edit<web::SELECT_ALL>>(to_web_box::canselectall)
         .raw<&t_jweb::edit<web::CUT>>("bcut")
         .raw<&t_jweb::edit<web::COPY>>("bcopy")
         .raw<&t_jweb::edit<web::PASTE>>("bpaste")
