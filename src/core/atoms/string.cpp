@@ -163,7 +163,7 @@ template<> struct kiv::Argument<const char*> {
 void string_initclass()
 {
     kiv::Class<t_string>("string", sym::nobox)
-        .raw<string_getptr>("getptr")
+        .on<string_getptr>(to_value::getptr)
         .raw<string_reserve>("reserve")
         .raw<string_append>("append")
         .raw<string_chop>("chop")

@@ -6,10 +6,14 @@
 
 #include "core/atoms/known_symbols.h"
 
-// Its bytes, as they travel between programs. The answer is 0, or an error.
 namespace to_value {
 
-inline constexpr kiv::Message<int32_t(t_handle* bytes)> serializeblob { sym::serializeblob };      // the caller frees them
-inline constexpr kiv::Message<int32_t(int32_t size, const char* bytes)> deserializeblob { sym::deserializeblob };
+using kiv::Message;
+
+inline constexpr Message<const char*()> getptr { sym::getptr };      // a string's text
+
+// Its bytes, as they travel between programs. The answer is 0, or an error.
+inline constexpr Message<int32_t(t_handle* bytes)> serializeblob { sym::serializeblob };      // the caller frees them
+inline constexpr Message<int32_t(int32_t size, const char* bytes)> deserializeblob { sym::deserializeblob };
 
 }

@@ -14,6 +14,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/to_value.h"
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "core/text/atom_text.h"
@@ -145,8 +146,8 @@ void Markup::set_text(kiv::Atoms atoms)
     if (atoms.empty())
         return;
     if (auto& first = atoms[0]; first.type == ATOM_OBJECT) {
-        if (auto text = is_object(first.o) && zgetfn(first.o, sym::getptr) ? object_method(first.o, sym::getptr) : 0)
-            store_text(reinterpret_cast<const char*>(text));
+        if (auto* text = to_value::getptr(first.o))
+            store_text(text);
     } else if (atoms.size() == 1 && first.type == ATOM_SYMBOL) {
         store_text(name_of(first.s));
     } else if (auto text = atoms_text(atoms); !text.empty()) {
