@@ -324,13 +324,45 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
     EXPECT_EQ(project_files(), inside);
 }
 
+TEST_F(ProjectFolder, KeepsPicturesHoweverAPageWritesTheirNames)
+{
+    const Files pages { { "base.html", "<BASE target=_top href='pictures/'><img src=based.png>" },
+        { "western.html", "<img src='pictures/gr\xfc\xdf.png'>" },
+        { "entity.html", "<img src='pictures/K&uuml;che&#32;&#x31;.png'>" },
+        { "absolute.html", "<img src='file://" + in_tree("Song/pictures/absolute.png") + "'>" },
+        { "apostrophe.html", "<p>It's <img src=\"pictures/Anna's.png\">" }, { "windows.html", "<img src='pictures\\old.png'>" },
+        { "set.html", "<img srcset='pictures/a%20(1).png 1x, pictures/b.png 2x'>" },
+        { "script.html", "<script>show(`pictures/my script.png`)</script>" },
+        { "data.html", "<script>load('list.json')</script>" }, { "list.json", "[\"pictures/listed.png\"]" } };
+    Files files = pages;
+    for (std::string picture : { "based", "grüß", "Küche 1", "absolute", "Anna's", "old", "a (1)", "b", "my script", "listed" })
+        files["pictures/" + picture + ".png"] = picture;
+    for (auto& [name, contents] : files)
+        write({ { "Song/" + name, contents } });
+    write({ { "Song/other.png", "other" } });
+    std::vector<std::string> items;
+    for (auto& [name, contents] : pages)
+        items.push_back(name);
+    auto* x = open(R"("autoorganize": 0, )" + contents_of(items));
+    EXPECT_TRUE(x->organize(Organizing::ANY_FILE));
+    files["media/other.png"] = "other";
+    EXPECT_EQ(project_files(), files);
+
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    files["_DeletedItems/media/other.png"] = files.extract("media/other.png").mapped();
+    EXPECT_EQ(project_files(), files);
+}
+
 TEST_F(ProjectFolder, KeepsPicturesOfAPageThatOnlyItsScriptNamesOrThatLieBehindALink)
 {
     Files page { { "album/index.html",
                      "<img src=behind/near.png><script>for (i of [1, 2]) add('picture' + i + '.png')</script>" },
-        { "album/picture1.png", "one" }, { "album/more/picture2.png", "two" } };
+        { "album/picture1.png", "one" }, { "album/more/picture2.png", "two" },
+        { "start.html", "<script>for (i of [1, 2]) add(`faces/face${i}.jpg`)</script>" }, { "faces/face1.jpg", "face" },
+        { "album/more/next.html", "<a href='../../start.html'><script>play('../../sounds/' + i + '.wav')</script>" },
+        { "sounds/1.wav", "sound" } };
     write({ { "Pictures/near.png", "near" }, { "Song/album/behind", "-> ../../Pictures" }, { "Song/other.png", "other" },
-        { "Song/patchers/main.kivpat", patcher_needing({}, { "album/index.html" }) } });
+        { "Song/patchers/main.kivpat", patcher_needing({}, { "album/index.html", "start.html", "next.html" }) } });
     for (auto& [name, contents] : page)
         write({ { "Song/" + name, contents } });
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat" }));

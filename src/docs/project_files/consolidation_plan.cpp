@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "docs/project_files/folder_rules.h"
-#include "docs/project_files/named_files.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/tidying.h"
 #include "files/paths/names.h"
@@ -83,7 +82,7 @@ const std::string& ConsolidationPlan::own_name(const std::string& full_name)
     return known->second;
 }
 
-const std::vector<std::string>& ConsolidationPlan::files_of(const std::string& page)
+const PageFiles& ConsolidationPlan::files_of(const std::string& page)
 {
     auto [known, is_new] = m_pages.try_emplace(page);
     if (is_new)
@@ -197,7 +196,7 @@ ConsolidationPlan::Copies ConsolidationPlan::copies_for(const std::string& file,
         return { copy_of(file, category) };
     auto page = real_name(file);
     std::string name(last_component(page));
-    auto& files = files_of(page);
+    auto& files = files_of(page).named;
     auto own_folder = files.empty() ? std::string() : '/' + name.substr(0, name.rfind('.'));
     Copies copies { copy_of(page, category, own_folder) };
     for (auto& file : files)
@@ -240,7 +239,7 @@ void ConsolidationPlan::replace_link(const std::string& file)
     m_replaced_links.insert(link);
     add(file);
     if (is_web_page(file))
-        std::ranges::for_each(files_of(file), add);
+        std::ranges::for_each(files_of(file).named, add);
 }
 
 // ---- what else is needed ------------------------------------------------------------------------------------------------
@@ -251,7 +250,7 @@ void ConsolidationPlan::keep(const std::string& own)
     if (!is_web_page(own))
         return;
     m_staying.insert(own);      // where it is, with all that it names
-    for (auto& file : files_of(own))
+    for (auto& file : files_of(own).named)
         if (m_staying.insert(file).second) {
             if (!link_to(file).empty())
                 replace_link(file);
@@ -260,16 +259,23 @@ void ConsolidationPlan::keep(const std::string& own)
         }
 }
 
-// Scripts put names together, and nobody else can tell them.
-void ConsolidationPlan::keep_beside_pages()
+// Scripts put names together, and nobody else can tell them: all in a page's folder may be meant. In the project folder itself, and where
+// a page leads out of its own, it is what has the suffix of such a name.
+void ConsolidationPlan::keep_for_scripts()
 {
-    std::unordered_set<std::string> folders;
+    std::unordered_set<std::string> folders, suffixes;
     for (auto& file : m_staying)
-        if (is_web_page(file))
-            folders.insert(folder_of(file));
+        if (is_web_page(file)) {
+            auto& files = files_of(file);
+            if (folder_of(file) != m_root)
+                folders.insert(folder_of(file));
+            if (folder_of(file) == m_root || files.leads_up)
+                suffixes.insert(files.open_suffixes.begin(), files.open_suffixes.end());
+        }
     for (auto& file : m_own_files)
         if (!m_replaced_links.contains(file) && !m_given_up.contains(file)
-            && std::ranges::any_of(folders, [&](auto& folder) { return folder != m_root && is_in_folder(folder, file); })) {
+            && (suffixes.contains(name_key(suffix_of(file)))
+                || std::ranges::any_of(folders, [&](auto& folder) { return is_in_folder(folder, file); }))) {
             m_kept.insert(file);
             m_staying.insert(file);
         }
@@ -310,7 +316,7 @@ void ConsolidationPlan::make_plan()
     for (auto& planned : m_items)
         place(planned);
     keep_used();
-    keep_beside_pages();
+    keep_for_scripts();
     std::erase_if(m_copies, [&](auto& copy) {      // a link may also lead to files that stay
         auto link = link_to(copy.folder + '/' + copy.name);
         bool stays = !link.empty() && m_kept.contains(link);

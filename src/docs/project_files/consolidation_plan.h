@@ -15,6 +15,7 @@
 #include "docs/project_files/folder_plan.h"
 #include "docs/project_files/lookup.h"
 #include "docs/project_files/name_check.h"
+#include "docs/project_files/named_files.h"
 #include "docs/project_files/own_folders.h"
 #include "docs/project_files/search_entries.h"
 
@@ -73,13 +74,13 @@ private:
     void give_up(const FoundFile& file);
     void keep(const std::string& file);
     void keep_used();
-    void keep_beside_pages();
+    void keep_for_scripts();
     PlannedCopy copy_of(const std::string& file, const t_projectcategory* category, const std::string& subfolder = {}) const;
     Copies copies_for(const std::string& file, const t_projectcategory* category);
     bool bring(const Copies& copies);
     void find_own_files(const std::string& folder);
     void find_lasting_links(const SearchEntries& entries);
-    const std::vector<std::string>& files_of(const std::string& page);
+    const PageFiles& files_of(const std::string& page);
     void choose_pins();
     std::vector<FileMove> all_moves() const;
     bool hold_blocked();
@@ -99,7 +100,7 @@ private:
     std::vector<std::string> m_own_files;      // that may change
     std::unordered_set<std::string> m_lasting_links;
     std::unordered_map<std::string, std::string> m_own_names;
-    std::unordered_map<std::string, std::vector<std::string>> m_pages;      // with the files that they name
+    std::unordered_map<std::string, PageFiles> m_pages;
 
     HeldFiles m_held;
     std::unordered_set<std::string> m_brought;      // for patchers that come from elsewhere: what lies beside them there

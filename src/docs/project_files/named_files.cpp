@@ -6,16 +6,17 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <string_view>
+#include <utility>
 
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
+#include "docs/project_files/page_text.h"
 #include "docs/project_files/safe_files.h"
 #include "files/markup/json.h"
-#include "files/markup/xml_text.h"
 #include "files/paths/names.h"
-#include "files/paths/url.h"
 
 static bool has_suffix(const std::string& name, std::initializer_list<std::string_view> suffixes)
 {
@@ -38,65 +39,114 @@ static std::string text_of(const std::string& full_name, size_t longest)
     return text;
 }
 
-// The addresses in a page, as in src="my sound.wav", url(my\ cover.png) and src=cover.png. Much else is among them, which names no file.
-static std::unordered_set<std::string> addresses_in(std::string_view text)
-{
-    constexpr size_t longest_name = 3 * 255;      // of percent codes only
-    std::unordered_set<std::string> addresses;
-    for (std::string_view ends : { "\"'", "\"'()", "\"'()=,<> \t\r\n" })
-        for (size_t begin = 0; begin < text.size();) {
-            auto address = text.substr(begin, text.find_first_of(ends, begin) - begin);
-            begin += address.size() + 1;
-            address = address.substr(0, address.find_first_of("?#"));
-            if (address.find('.') == address.npos || address.size() > longest_name || address.starts_with('/'))
-                continue;
-            auto written = xml_unescaped(address);
-            addresses.insert(written);
-            addresses.insert(percent_decoded(written));
-            std::erase(written, '\\');      // as in url(my\ cover.png)
-            addresses.insert(written);
-        }
-    return addresses;
-}
-
 static bool is_file_or_link(const std::string& name)
 {
     std::error_code failure;
     return is_plain_file(name) || (is_link(name) && std::filesystem::is_regular_file(name, failure));
 }
 
-static constexpr size_t longest_text = 4 << 20;
 static std::string folder_of(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
+
+static std::string text_of_page(const std::string& full_name)
+{
+    constexpr size_t longest_text = 4 << 20;
+    return page_text(text_of(full_name, longest_text));
+}
+
+using Folders = std::set<std::string>;
+
+static std::vector<std::string> full_names(const std::string& address, const Folders& folders)
+{
+    std::vector<std::string> names;
+    for (auto& name : names_in(address))
+        for (auto& folder : folders) {
+            auto full_name = is_full_name(name) ? name : folder + name;
+            bool is_plain = full_name.find("/.") == full_name.npos && full_name.find("//") == full_name.npos;
+            names.push_back(is_plain ? full_name : std::filesystem::path(full_name).lexically_normal().string());
+        }
+    return names;
+}
+
+// Those in which the addresses of a page begin.
+static Folders folders_of_page(const std::string& page, std::string_view text)
+{
+    Folders folders { folder_of(page) };
+    for (auto& address : base_addresses_in(text))
+        for (auto& name : full_names(address, { folder_of(page) }))
+            folders.insert(folder_of(name));
+    return folders;
+}
 
 // Only the page itself is read: what it leads to outside the project may be without end.
 bool names_any_file(const std::string& page)
 {
-    return std::ranges::any_of(addresses_in(text_of(page, longest_text)), [&](auto& address) {
-        auto named = std::filesystem::path(folder_of(page) + address).lexically_normal().string();
-        return named != page && is_file_or_link(named);
+    auto text = text_of_page(page);
+    return std::ranges::any_of(addresses_in(text), [&, folders = folders_of_page(page, text)](auto& address) {
+        return std::ranges::any_of(
+            full_names(address, folders), [&](auto& name) { return name != page && is_file_or_link(name); });
     });
 }
 
-std::vector<std::string> files_of_page(const std::string& page, const std::string& root)
-{
-    auto limits = root.empty() ? folder_of(page) : root + '/';
-    std::vector<std::string> files { page };
-    std::unordered_set<std::string> seen { page };
-    for (size_t next = 0; next < files.size(); ++next) {
-        auto file = files[next];
-        if (!is_web_page(file) && !has_suffix(file, { ".css", ".js", ".svg" }))
-            continue;
-        for (auto& address : addresses_in(text_of(file, longest_text)))
-            for (auto& folder : { folder_of(file), folder_of(page) })      // a script's addresses begin in the page's folder
-                if (auto named = std::filesystem::path(folder + address).lexically_normal().string();
-                    named.starts_with(limits) && !seen.contains(named) && is_file_or_link(named)) {
-                    seen.insert(named);
-                    files.push_back(named);
-                }
+namespace {
+
+class PageSearch {
+public:
+    PageSearch(const std::string& page, const std::string& root)
+        : m_limits(root.empty() ? folder_of(page) : root + '/')
+        , m_files { page }
+        , m_seen { page }
+    {
+        for (size_t next = 0; next < m_files.size(); ++next)
+            if (auto file = m_files[next];
+                is_web_page(file) || has_suffix(file, { ".css", ".js", ".mjs", ".json", ".svg", ".xml" }))
+                read(file);
+        m_files.erase(m_files.begin());
+        result.named = std::move(m_files);
     }
-    files.erase(files.begin());
-    return files;
+
+    PageFiles result;
+
+private:
+    void read(const std::string& file)
+    {
+        auto text = text_of_page(file);
+        if (is_web_page(file))
+            m_page_folders.merge(folders_of_page(file, text));
+        auto folders = m_page_folders;
+        folders.insert(folder_of(file));
+        std::vector<std::string> found, open;
+        for (auto& address : addresses_in(text)) {
+            result.leads_up |= address.starts_with("../");
+            (find(full_names(address, folders)) ? found : open).push_back(address);
+        }
+        for (auto& address : open)      // "cover.png" is none where "my cover.png" was found
+            if (auto suffix = suffix_of(address); suffix.size() > 1 && suffix.size() <= longest_suffix
+                && std::ranges::none_of(found, [&](auto& whole) { return whole.ends_with(address); }))
+                result.open_suffixes.insert(name_key(suffix));
+    }
+
+    bool find(const std::vector<std::string>& names)
+    {
+        bool is_any = false;
+        for (auto& name : names)
+            if (m_seen.contains(name) || is_file_or_link(name)) {
+                is_any = true;
+                if (name.starts_with(m_limits) && m_seen.insert(name).second)
+                    m_files.push_back(name);
+            }
+        return is_any;
+    }
+
+    static constexpr size_t longest_suffix = 8;
+    const std::string m_limits;
+    std::vector<std::string> m_files;
+    std::unordered_set<std::string> m_seen;
+    Folders m_page_folders;      // a script's addresses begin there as well
+};
+
 }
+
+PageFiles files_of_page(const std::string& page, const std::string& root) { return PageSearch(page, root).result; }
 
 bool show_the_same(const std::string& file, const std::string& other)
 {
@@ -108,7 +158,7 @@ bool show_the_same(const std::string& file, const std::string& other)
     auto is_there_too = [&](const std::string& named) {
         return have_same_bytes(named, other.substr(0, other.rfind('/')) + named.substr(folder));
     };
-    return !is_web_page(file) || std::ranges::all_of(files_of_page(file), is_there_too);
+    return !is_web_page(file) || std::ranges::all_of(files_of_page(file).named, is_there_too);
 }
 
 std::unordered_set<std::string> words_in_patcher(const std::string& full_name)

@@ -7,9 +7,17 @@
 
 bool is_web_page(const std::string& name);
 
+struct PageFiles {
+    std::vector<std::string> named;      // full names; empty for a page that names nothing
+
+    // Of addresses that lead to no file, as "picture" + number + ".png" in a script: any file with such a suffix may be meant.
+    std::unordered_set<std::string> open_suffixes;
+    bool leads_up = false;      // out of the page's folder
+};
+
 // All that a page needs of its folder's tree: its pictures, sheets and scripts, what these name in turn, and the pages that it links to.
-// With `root`, also what lies elsewhere in that folder. Full names; empty for a page that names nothing.
-std::vector<std::string> files_of_page(const std::string& page, const std::string& root = {});
+// With `root`, also what lies elsewhere in that folder.
+PageFiles files_of_page(const std::string& page, const std::string& root = {});
 
 bool names_any_file(const std::string& page);      // wherever it lies
 

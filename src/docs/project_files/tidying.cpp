@@ -101,7 +101,7 @@ void Tidying::keep_page(const ListedFile& file)
     auto page = file.full_name();
     if (!is_web_page(page) || !names_any_file(page))
         return;
-    auto files = files_of_page(page, m_root);
+    auto files = files_of_page(page, m_root).named;
     m_staying.insert(files.begin(), files.end());
     m_staying.insert(page);
 }
