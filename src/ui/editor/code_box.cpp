@@ -24,6 +24,7 @@ public:
     void build(t_dictionary* d);
     void ready() { m_dirty = 0; }
     void closed();
+    void compile();
 
 private:
     struct Shown {
@@ -50,7 +51,6 @@ private:
     void save(t_jbox*, t_dictionary* d);
     void set_code(t_string* text);
     void set_compile_target(t_object* target) { m_compile_target = target; }
-    void compile();
 
     void clear_errors(t_symbol*, kiv::Atoms);
     void set_error(t_symbol*, kiv::Atoms atoms);
@@ -332,5 +332,7 @@ void CodeBox::set_up()
 }
 
 }
+
+void compile_code_of(t_object* box) { static_cast<CodeBox*>(box)->compile(); }
 
 void codebox_initclass() { CodeBox::set_up(); }

@@ -129,5 +129,5 @@ void CodeBoxComponent::compile()
 {
     EventScope scope(EventScope::MOUSE, *this);
     if (is_object(m_box))
-        object_method(m_box, sym::compile);
+        compile_code_of(m_box);
 }

@@ -3,6 +3,8 @@
 
 #include "ui/editor/text_editor_frame.h"
 
+void compile_code_of(t_object* box);      // of a "codebox"
+
 class CodeBoxComponent : public juce::Component {
 public:
     CodeBoxComponent(t_object* box, t_symbol* syntax);

@@ -39,6 +39,8 @@ struct t_jed : kiv::Object {
 
     int32_t saveto(const char* name, t_pathid folder, int32_t);
     void find(bool is_backwards);
+    void get_error_status(char* text);
+    void select_line(int32_t line);
     bool select_match(bool is_backwards);
     void vis();
     void invis();
@@ -89,8 +91,6 @@ private:
     void find_previous() { find(true); }
     void hide_find_bar() { frame->setFindBarVisible(false); }
     void repaint_status() { frame->status().repaint(); }
-    void get_error_status(char* text);
-    void select_line(int32_t line);
     void scroll(int32_t begin, int32_t sum);
     void clear_errors(t_symbol*, kiv::Atoms);
     void set_error(t_symbol*, kiv::Atoms atoms);

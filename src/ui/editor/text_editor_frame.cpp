@@ -6,6 +6,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "graphics/text/typeface.h"
+#include "ui/editor/text_editor.h"
 #include "ui/editor/tokenisers.h"
 #include "ui/input/event_scope.h"
 
@@ -82,8 +83,8 @@ void JedTextEditor::updateDirty()
 
 static juce::Font strip_font() { return make_font("Arial", true, false, 12.5f); }
 
-JedLineComponent::JedLineComponent(t_object* object, JedTextEditor& record)
-    : m_object(object)
+JedLineComponent::JedLineComponent(t_jed* editor, JedTextEditor& record)
+    : m_editor(editor)
     , m_record(record)
     , m_caret_line(record.editor().getCaretPos().getLineNumber())
 {
@@ -100,7 +101,7 @@ JedLineComponent::~JedLineComponent()
 juce::String JedLineComponent::errorText() const
 {
     char text[1024] = "";
-    object_method(m_object, sym::geterrorstatus, text);
+    m_editor->get_error_status(text);
     return juce::String::fromUTF8(text);
 }
 
@@ -163,7 +164,7 @@ void JedLineComponent::mouseUp(const juce::MouseEvent& e)
     int found = error.indexOf("line");
     auto number = error.substring(found + word_and_space).trimStart();
     if (m_is_over_error && found >= 0 && juce::CharacterFunctions::isDigit(number[0]))
-        object_method(m_object, sym::selectline, number.getIntValue());
+        m_editor->select_line(number.getIntValue());
 }
 
 void JedLineComponent::updateCaret()
@@ -175,8 +176,8 @@ void JedLineComponent::updateCaret()
 
 // ---- the frame ---------------------------------------------------------------------------------------------------------------
 
-JedFrameComponent::JedFrameComponent(t_object* object, t_symbol* syntax)
-    : m_object(object)
+JedFrameComponent::JedFrameComponent(t_jed* editor, t_symbol* syntax)
+    : m_editor(editor)
 {
     rebuild(syntax);
 }
@@ -186,10 +187,10 @@ void JedFrameComponent::rebuild(t_symbol* syntax)
     bool had_keyboard = hasKeyboardFocus(true);
     m_status.reset();      // it listens to the text
     m_find_bar.reset();
-    m_record = std::make_unique<JedTextEditor>(m_object, syntax);
+    m_record = std::make_unique<JedTextEditor>(m_editor, syntax);
     m_find_bar = std::make_unique<FindComponent>(false);
-    m_find_bar->setTarget(m_object);
-    m_status = std::make_unique<JedLineComponent>(m_object, *m_record);
+    m_find_bar->setTarget(m_editor);
+    m_status = std::make_unique<JedLineComponent>(m_editor, *m_record);
     addAndMakeVisible(m_record->component());
     addChildComponent(*m_find_bar);
     addAndMakeVisible(*m_status);

@@ -5,6 +5,8 @@
 #include "ui/editor/code_annotations.h"
 #include "ui/widgets/find_bar.h"
 
+struct t_jed;
+
 // A text with its history and the components that show it. It keeps the attribute "dirty" of its object, which is set
 // whenever the text isn't as it was saved.
 class JedTextEditor : juce::CodeDocument::Listener {
@@ -40,7 +42,7 @@ class JedLineComponent : public juce::Component, juce::ChangeListener {
 public:
     static constexpr int height = 20;
 
-    JedLineComponent(t_object* object, JedTextEditor& record);
+    JedLineComponent(t_jed* editor, JedTextEditor& record);
     ~JedLineComponent() override;
     void paint(juce::Graphics& g) override;
 
@@ -54,7 +56,7 @@ private:
     juce::String errorText() const;
     int errorWidth(const juce::String& text) const;
 
-    t_object* m_object;
+    t_jed* m_editor;
     JedTextEditor& m_record;
     int m_pointer_line = -1;      // the first is 0
     int m_caret_line;
@@ -63,7 +65,7 @@ private:
 
 class JedFrameComponent : public juce::Component {
 public:
-    JedFrameComponent(t_object* object, t_symbol* syntax);
+    JedFrameComponent(t_jed* editor, t_symbol* syntax);
 
     void rebuild(t_symbol* syntax);      // with an empty text
     JedTextEditor& record() { return *m_record; }
@@ -74,7 +76,7 @@ public:
     void resized() override;
 
 private:
-    t_object* m_object;
+    t_jed* m_editor;
     std::unique_ptr<JedTextEditor> m_record;
     std::unique_ptr<FindComponent> m_find_bar;
     std::unique_ptr<JedLineComponent> m_status;
