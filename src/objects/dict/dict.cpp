@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary_registry.h"
+#include "objects/common/to_text_window.h"
 #include "patcher/box/to_box.h"
 
 namespace {
@@ -265,9 +266,9 @@ void dict_initclass()
         .on<&Dict::push_to_coll>("push_to_coll")
         .on<&Dict::edit>("edit")
         .raw<&Dict::edit>("dblclick")
-        .raw<&Dict::editor_closed>("edclose")
+        .on<&Dict::editor_closed>(to_text_owner::edclose)
         .raw<&Dict::editor_closes>("okclose")
-        .raw<&Dict::editor_syntax>("getsyntax")
+        .on<&Dict::editor_syntax>(to_text_owner::getsyntax)
         .on<&Dict::append_to_dictionary>(to_box::appendtodictionary)
         .raw<notify_of_settings>("notify")
         .raw<&Dict::get_value>("getvalueof")

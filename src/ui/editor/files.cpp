@@ -20,6 +20,7 @@
 #include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "objects/common/to_text_window.h"
 #include "system/events/event_context.h"
 #include "ui/dialogs/dialogs.h"
 #include "ui/editor/text_editor.h"
@@ -129,13 +130,13 @@ int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
         return -1;
     auto text = record().text();
     bool is_done = false;
-    if (is_object(owner) && zgetfn(owner, sym::edsave)) {
+    if (to_text_owner::edsave.is_answered_by(owner)) {
         TextHandle copy(text);
         if (!copy.handle) {
             error("%s: error allocating memory to write file", name);
             return -1;
         }
-        is_done = object_method(owner, sym::edsave, copy.handle, copy.length, name, folder) != 0;
+        is_done = to_text_owner::edsave(owner, copy.handle, copy.length, name, folder) != 0;
         if (!frame)
             return 0;
     }

@@ -62,10 +62,10 @@ void t_jed::closed()
     if (wind && visible)
         wind->window->hide();
     visible = 0;
-    if (frame && is_object(owner) && zgetfn(owner, sym::edclose)) {
+    if (frame && to_text_owner::edclose.is_answered_by(owner)) {
         TextHandle text(record().text());
         if (text.handle)
-            object_method(owner, sym::edclose, text.handle, text.length, static_cast<t_object*>(this));
+            to_text_owner::edclose(owner, text.handle, text.length, this);
         else
             error("jed_free: error allocating memory");
     }
@@ -174,25 +174,24 @@ t_symbol* t_jed::full_name() const
 
 int32_t t_jed::get_default_extension(char* extension)
 {
-    t_word answer = 0;
-    if (!ask_owner(sym::getdefext, answer, extension))
-        std::strcpy(extension, ".txt");
-    return int32_t(answer);
+    if (to_shown::getdefext.is_answered_by(owner))
+        return to_shown::getdefext(owner, extension);
+    std::strcpy(extension, ".txt");
+    return 0;
 }
 
 int32_t t_jed::get_default_type(uint32_t* type)
 {
-    t_word answer = 0;
-    if (!ask_owner(sym::getdeftype, answer, type))
-        *type = kiv::file_type("TEXT");
-    return int32_t(answer);
+    if (to_shown::getdeftype.is_answered_by(owner))
+        return to_shown::getdeftype(owner, type);
+    *type = kiv::file_type("TEXT");
+    return 0;
 }
 
 int32_t t_jed::get_types(int32_t* count, uint32_t** types)
 {
-    t_word answer = 0;
-    if (ask_owner(sym::gettypelist, answer, count, types))
-        return int32_t(answer);
+    if (to_shown::gettypelist.is_answered_by(owner))
+        return to_shown::gettypelist(owner, count, types);
     *types = reinterpret_cast<uint32_t*>(sysmem_newptr(sizeof(uint32_t)));
     **types = kiv::file_type("TEXT");
     *count = 1;
@@ -210,8 +209,8 @@ static constexpr struct {
 t_symbol* t_jed::current_syntax()
 {
     t_symbol* answer = nullptr;
-    t_word ignored;
-    if (ask_owner(sym::getsyntax, ignored, &answer, static_cast<t_object*>(this)) && answer)
+    to_text_owner::getsyntax(owner, &answer, this);
+    if (answer)
         return answer;
     char suffix[name_size] = "";
     fileformat_suffix(filename->name, suffix);
@@ -372,11 +371,7 @@ void t_jed::scroll(int32_t begin, int32_t sum)
 
 // ---- errors ------------------------------------------------------------------------------------------------------------------
 
-void t_jed::get_error_status(char* text)
-{
-    t_word ignored;
-    ask_owner(sym::geterrorstatus, ignored, text);
-}
+void t_jed::get_error_status(char* text) { to_text_owner::geterrorstatus(owner, text); }
 
 void t_jed::clear_errors(t_symbol*, kiv::Atoms)
 {
