@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 const Lines steps { "organize", "consolidate", "deconsolidate" };
-const Lines page_folders { "Song/", "Song/a/", "Song/a/deep/", "Song/data/", "shared/" };
+const Lines page_folders { "Song/", "Song/a/", "Song/a/deep/", "Song/data/", "shared/", "shared/deep/" };
 const Lines picture_folders { "Song/", "Song/a/", "Song/a/deep/", "Song/b/", "Song/media/", "shared/", "shared/deep/" };
 const Lines picture_names { "x.png", "y z.png", "T\u00fcr's.png" };
 
@@ -68,8 +68,9 @@ protected:
             Page page { "<title>" + name + "</title>" + (has_base ? "<BASE href='../'>" : ""), {} };
             for (auto& [file, contents] : pictures)
                 if (m_random() % 3 == 0 && (!folder.starts_with("shared/") || file.starts_with("shared/"))) {
-                    page.text += picture(fs::path(file).lexically_relative(begin));
-                    page.pictures[fs::path(file).lexically_relative(folder)] = contents;
+                    auto way = fs::path(file).lexically_relative(begin).string();
+                    page.text += picture(way);
+                    page.pictures[(has_base ? "../" : "") + way] = contents;
                 }
             tree.write(root + folder + name, page.text);
             items.push_back((folder.starts_with("shared/") ? "~" : "") + name);
@@ -89,9 +90,11 @@ protected:
                     || tree.read(file) != page.text)
                     continue;
                 ++count;
-                for (auto& [way, contents] : page.pictures)
-                    EXPECT_TRUE(fs::exists(in_tree(file.parent_path() / way)) && tree.read(file.parent_path() / way) == contents)
+                for (auto& [way, contents] : page.pictures) {
+                    auto picture = (file.parent_path() / way).lexically_normal();
+                    EXPECT_TRUE(fs::exists(in_tree(picture)) && tree.read(picture) == contents)
                         << file << " misses " << way << ": " << page.text;
+                }
             }
             EXPECT_GT(count, 0) << page.text;
         }
@@ -101,6 +104,20 @@ private:
     std::mt19937 m_random { unsigned(testing::UnitTest::GetInstance()->random_seed()) };
     std::vector<Page> m_pages;
 };
+
+// They may be private.
+TEST_F(ProjectWebPages, BringNoOtherFilesFromAroundTheirFolder)
+{
+    tree.write("shared/deep/page.html", "<img src=../x.png><a href=../key.txt><a href=../.hidden><a href=near.txt>");
+    for (std::string name : { "x.png", "key.txt", ".hidden", "deep/near.txt" })
+        tree.write("shared/" + name, name);
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "~page.html" }));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    for (std::string name : { "x.png", "deep/near.txt" })
+        EXPECT_TRUE(fs::exists(in_tree("Song/data/page/" + name))) << name;
+    for (std::string name : { "key.txt", ".hidden" })
+        EXPECT_FALSE(fs::exists(in_tree("Song/data/page/" + name))) << name;
+}
 
 TEST_F(ProjectWebPages, FindTheirPictures)
 {

@@ -189,18 +189,27 @@ PlannedCopy ConsolidationPlan::copy_of(
     return { std::string(last_component(file)), 0, real_name(file), category_folder(*category) + subfolder };
 }
 
-// A page from elsewhere is copied with all that it names to a folder of its own: two pages may name one file, or each other.
+// A page from elsewhere is copied with all that it names to a folder of its own: two pages may name one file, or each other. There they lie
+// to each other as before.
 ConsolidationPlan::Copies ConsolidationPlan::copies_for(const std::string& file, const t_projectcategory* category)
 {
     if (!is_web_page(file))
         return { copy_of(file, category) };
     auto page = real_name(file);
     std::string name(last_component(page));
-    auto& files = files_of(page).named;
-    auto own_folder = files.empty() ? std::string() : '/' + name.substr(0, name.rfind('.'));
-    Copies copies { copy_of(page, category, own_folder) };
+    auto& [files, suffixes, steps_up] = files_of(page);
+    if (files.empty())
+        return { copy_of(page, category) };
+    auto own_folder = '/' + name.substr(0, name.rfind('.'));
+    auto around = folder_of(page);
+    for (int i = 0; i < steps_up; ++i)
+        around = folder_of(around);
     for (auto& file : files)
-        copies.push_back(copy_of(file, category, own_folder + folder_of(file).substr(folder_of(page).size())));
+        while (!is_in_folder(around, file))
+            around = folder_of(around);
+    Copies copies { copy_of(page, category, own_folder + folder_of(page).substr(around.size())) };
+    for (auto& file : files)
+        copies.push_back(copy_of(file, category, own_folder + folder_of(file).substr(around.size())));
     return copies;
 }
 
@@ -269,7 +278,7 @@ void ConsolidationPlan::keep_for_scripts()
             auto& files = files_of(file);
             if (folder_of(file) != m_root)
                 folders.insert(folder_of(file));
-            if (folder_of(file) == m_root || files.leads_up)
+            if (folder_of(file) == m_root || files.steps_up > 0)
                 suffixes.insert(files.open_suffixes.begin(), files.open_suffixes.end());
         }
     for (auto& file : m_own_files)

@@ -15,6 +15,7 @@
 #include "core/text/atom_text.h"
 #include "docs/project_files/page_text.h"
 #include "docs/project_files/safe_files.h"
+#include "docs/project_items/category.h"
 #include "files/markup/json.h"
 #include "files/paths/names.h"
 
@@ -53,6 +54,14 @@ static std::string text_of_page(const std::string& full_name)
     return page_text(text_of(full_name, longest_text));
 }
 
+static int steps_up(std::string_view address)
+{
+    int steps = 0;
+    for (; address.starts_with("../") || address.starts_with("..\\"); address.remove_prefix(3))
+        ++steps;
+    return steps;
+}
+
 using Folders = std::set<std::string>;
 
 static std::vector<std::string> full_names(const std::string& address, const Folders& folders)
@@ -87,12 +96,21 @@ bool names_any_file(const std::string& page)
     });
 }
 
+// What a page shows of folders around its own. Other files there may be private, and copies of the project go anywhere.
+static bool is_shown(const std::string& name)
+{
+    auto* category = project_categoryforname(name);
+    return (category && category == project_categorynamed("media"))
+        || has_suffix(name, { ".css", ".js", ".mjs", ".ttf", ".woff", ".woff2" });
+}
+
 namespace {
 
 class PageSearch {
 public:
     PageSearch(const std::string& page, const std::string& root)
-        : m_limits(root.empty() ? folder_of(page) : root + '/')
+        : m_is_elsewhere(root.empty())
+        , m_limits(m_is_elsewhere ? folder_of(page) : root + '/')
         , m_files { page }
         , m_seen { page }
     {
@@ -114,9 +132,14 @@ private:
             m_page_folders.merge(folders_of_page(file, text));
         auto folders = m_page_folders;
         folders.insert(folder_of(file));
+        int base_steps = 0;
+        for (auto& address : base_addresses_in(text))
+            base_steps = std::max(base_steps, steps_up(address));
         std::vector<std::string> found, open;
         for (auto& address : addresses_in(text)) {
-            result.leads_up |= address.starts_with("../");
+            if (m_is_elsewhere && is_full_name(names_in(address).front()))
+                continue;      // which leads there from a copy, too
+            result.steps_up = std::max(result.steps_up, base_steps + steps_up(address));
             (find(full_names(address, folders)) ? found : open).push_back(address);
         }
         for (auto& address : open)      // "cover.png" is none where "my cover.png" was found
@@ -131,13 +154,14 @@ private:
         for (auto& name : names)
             if (m_seen.contains(name) || is_file_or_link(name)) {
                 is_any = true;
-                if (name.starts_with(m_limits) && m_seen.insert(name).second)
+                if ((name.starts_with(m_limits) || (m_is_elsewhere && is_shown(name))) && m_seen.insert(name).second)
                     m_files.push_back(name);
             }
         return is_any;
     }
 
     static constexpr size_t longest_suffix = 8;
+    const bool m_is_elsewhere;
     const std::string m_limits;
     std::vector<std::string> m_files;
     std::unordered_set<std::string> m_seen;
@@ -154,9 +178,9 @@ bool show_the_same(const std::string& file, const std::string& other)
         return true;
     if (!have_same_bytes(file, other))
         return false;
-    size_t folder = file.rfind('/');
     auto is_there_too = [&](const std::string& named) {
-        return have_same_bytes(named, other.substr(0, other.rfind('/')) + named.substr(folder));
+        auto way = std::filesystem::path(named).lexically_relative(folder_of(file));
+        return have_same_bytes(named, (std::filesystem::path(folder_of(other)) / way).lexically_normal().string());
     };
     return !is_web_page(file) || std::ranges::all_of(files_of_page(file).named, is_there_too);
 }

@@ -12,11 +12,11 @@ struct PageFiles {
 
     // Of addresses that lead to no file, as "picture" + number + ".png" in a script: any file with such a suffix may be meant.
     std::unordered_set<std::string> open_suffixes;
-    bool leads_up = false;      // out of the page's folder
+    int steps_up = 0;      // out of the page's folder, as two in "../../cover.png"
 };
 
 // All that a page needs of its folder's tree: its pictures, sheets and scripts, what these name in turn, and the pages that it links to.
-// With `root`, also what lies elsewhere in that folder.
+// With `root`, also what lies elsewhere in that folder; without it, also the pictures, sheets and scripts of folders around the page's.
 PageFiles files_of_page(const std::string& page, const std::string& root = {});
 
 bool names_any_file(const std::string& page);      // wherever it lies
