@@ -15,6 +15,7 @@
 #include "core/messages/working_for.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "core/attributes/to_attribute.h"
 
 // ---- the tables that hold attributes -------------------------------------------------------------------------------
 
@@ -153,7 +154,7 @@ FoundAttribute find_attribute(void* x, t_symbol* name)
 
 t_symbol* changed_attribute(t_symbol* message, void* data)
 {
-    return message == sym::attr_modified && data ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr;
+    return message == sym::attr_modified ? to_attribute::getname(data) : nullptr;
 }
 
 // The attribute that a selector reads or sets. The text after "get" need not be anybody's name.

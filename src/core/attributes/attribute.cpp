@@ -8,6 +8,7 @@
 #include "core/base/post.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "core/attributes/to_attribute.h"
 
 // ---- the record ----------------------------------------------------------------------------------------------------
 
@@ -286,13 +287,13 @@ void attribute_initclass()
     {
         kiv::Class<FieldAttribute> field("attr_offset", sym::nobox);
         add_attribute_messages(field.get());
-        field.raw<set_place<&FieldAttribute::offset>>("offset").raw<get_place<&FieldAttribute::offset>>("getoffset");
+        field.raw<set_place<&FieldAttribute::offset>>("offset").on<get_place<&FieldAttribute::offset>>(to_attribute::getoffset);
     }
     {
         kiv::Class<FieldArrayAttribute> array("attr_offset_array", sym::nobox);
         add_attribute_messages(array.get());
         array.raw<set_place<&FieldAttribute::offset>>("offset")
-            .raw<get_place<&FieldAttribute::offset>>("getoffset")
+            .on<get_place<&FieldAttribute::offset>>(to_attribute::getoffset)
             .raw<set_place<&FieldAttribute::count_offset>>("offsetcount")
             .raw<get_place<&FieldAttribute::count_offset>>("getoffsetcount")
             .raw<resize_array>("size");

@@ -1,5 +1,6 @@
 // What an attribute answers to messages. All kinds answer these alike.
 #include "core/attributes/attribute.h"
+#include "core/attributes/to_attribute.h"
 
 #include <kiv/atomtext.h>
 #include <kiv/charset.h>
@@ -136,7 +137,7 @@ static t_attribute* make_copy(t_attribute* a) { return a->kind->clone(a); }
 void add_attribute_messages(t_class* c)
 {
     kiv::Members<t_attribute>(c)
-        .raw<get_name>("getname")
+        .on<get_name>(to_attribute::getname)
         .raw<get_type>("gettype")
         .raw<accessor>("getmethod")
         .raw<method_type>("getmethodtype")

@@ -16,6 +16,7 @@
 #include "files/preferences/preferences.h"
 #include "patcher/box/box.h"
 #include "system/events/event_context.h"
+#include "core/attributes/to_attribute.h"
 
 using Row = t_attreditor;
 
@@ -245,7 +246,7 @@ void t_inspector::notify(t_symbol* sender_name, t_symbol* message, void* sender,
     bool is_about_attribute = message == sym::attr_modified || message == sym::attr_setdisabled
         || message == sym::attr_setinvisible || message == sym::attr_added || message == sym::attr_deleted
         || message == sym::attr_freeze;
-    Notice notice { message, is_about_attribute ? reinterpret_cast<t_symbol*>(object_method(data, sym::getname)) : nullptr };
+    Notice notice { message, is_about_attribute ? to_attribute::getname(data) : nullptr };
     if (sender == this) {
         if (message == sym::attr_modified && dv && systhread_ismainthread())
             follow_own_attribute(notice.name);

@@ -2,6 +2,7 @@
 #include <kiv/dictionary.h>
 
 #include "graphics/drawing/convert.h"
+#include "core/attributes/to_attribute.h"
 
 int32_t jgraphics_ptinrect(t_pt pt, t_rect rect) noexcept
 {
@@ -154,7 +155,7 @@ void atomstojrgba(int32_t argc, const t_atom* argv, t_jrgba* color) noexcept
 
 static void store_color(void* x, void* attribute, const t_jrgba& color)
 {
-    if (auto offset = x ? object_method(attribute, sym::getoffset) : 0)
+    if (auto offset = x ? to_attribute::getoffset(attribute) : 0)
         *reinterpret_cast<t_jrgba*>(static_cast<char*>(x) + offset) = color;
 }
 
