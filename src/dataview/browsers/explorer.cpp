@@ -26,6 +26,7 @@
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
 #include "ui/markup/to_markup.h"
+#include "patcher/classes/to_source.h"
 
 static auto& query_kinds = *new std::vector<t_object*>;
 
@@ -41,8 +42,7 @@ static t_object* first_query_kind()
 static t_symbol* label_of(t_object* source)
 {
     auto* label = gensym_tr(ExplorerFilter::labels[ExplorerFilter::PATCHERS]);
-    if (is_object(source))
-        object_method(source, sym::getlabel, &label);
+    to_source::getlabel(source, &label);
     return label;
 }
 

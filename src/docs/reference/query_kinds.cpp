@@ -11,6 +11,7 @@
 #include "core/atoms/known_symbols.h"
 #include "dataview/browsers/explorer.h"
 #include "docs/reference/reference.h"
+#include "patcher/classes/to_source.h"
 
 namespace {
 
@@ -78,8 +79,8 @@ public:
     static void set_up()
     {
         kiv::Class<t_querykind>("querykind", sym::nobox)
-            .raw<&t_querykind::execute>("execute")
-            .raw<&t_querykind::get_label>("getlabel");
+            .on<&t_querykind::execute>(to_source::execute)
+            .on<&t_querykind::get_label>(to_source::getlabel);
     }
 
 private:

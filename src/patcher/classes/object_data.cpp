@@ -17,6 +17,7 @@
 #include "files/preferences/languages.h"
 #include "files/search/search_path.h"
 #include "patcher/settings/interface_file.h"
+#include "patcher/classes/to_source.h"
 
 namespace {
 
@@ -125,8 +126,8 @@ t_objdata_category query_source(t_object* source, objdata_filterproc filter, voi
     int32_t count = 0;
     t_symbol **names = nullptr, **kinds = nullptr;
     t_objdata_category found { sym::empty, {} };
-    object_method(source, sym::execute, &count, &names, &kinds);
-    object_method(source, sym::getlabel, &found.name);
+    to_source::execute(source, &count, &names, &kinds);
+    to_source::getlabel(source, &found.name);
     for (int32_t i = 0; names && i < count; ++i) {
         auto *name = names[i], *kind = kinds ? kinds[i] : nullptr;
         if (name && (!filter || filter(data, name, nullptr, OBJDATA_QUERIED, kind)))
