@@ -5,6 +5,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/graphics.h"
+#include "graphics/objects/to_mgraphics.h"
 
 template<> struct kiv::Field<t_jgraphics*> {
     static t_symbol* type() { return sym::object; }
@@ -284,7 +285,7 @@ void Mgraphics::set_up()
         .on<&Mgraphics::draw_image>("image_surface_draw")
         .on<&Mgraphics::draw_image_fast>("image_surface_draw_fast")
         .on<&Mgraphics::render_svg>("svg_render")
-        .raw<&Mgraphics::get_surface>("get_surface_private");
+        .on<&Mgraphics::get_surface>(to_mgraphics::get_surface_private);
     for (auto& drawing : drawings) {
         drawings_by_name[gensym(drawing.name)] = &drawing;
         c.on<&Mgraphics::draw>(drawing.name);

@@ -6,6 +6,7 @@
 #include "core/object/registry.h"
 #include "files/paths/names.h"
 #include "graphics/objects/mgraphics.h"
+#include "graphics/objects/to_mgraphics.h"
 
 int32_t named_value(Names names, const t_atom& atom)
 {
@@ -144,7 +145,7 @@ void PatternObject::set_up()
         .on<&PatternObject::scale>("scale")
         .on<&PatternObject::rotate>("rotate")
         .on<&PatternObject::identity_matrix>("identity_matrix")
-        .raw<&PatternObject::get_surface>("get_surface_private");
+        .on<&PatternObject::get_surface>(to_mgraphics::get_surface_private);
 }
 
 // ---- vector drawings ---------------------------------------------------------------------------------------------

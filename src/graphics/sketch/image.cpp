@@ -10,6 +10,7 @@
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 #include "graphics/sketch/sketch.h"
+#include "graphics/objects/to_mgraphics.h"
 
 CopySource::CopySource(Arguments arguments)
     : m_sketch(arguments.instance<Sketch>(0))
@@ -224,7 +225,7 @@ void SketchImage::copy_object(Arguments arguments)
         if (replace_bitmap(sketch_bitmap_new(source.bitmap()->width / scale, source.bitmap()->height / scale)))
             copy_block(*m_bitmap, source, {});
     } else if (auto* name = object_classname(object); name == sym::mgraphics || name == sym::mgraphics_pattern) {
-        copy_surface(reinterpret_cast<t_jsurface*>(object_method(object, sym::get_surface_private)));
+        copy_surface(to_mgraphics::get_surface_private(object));
     } else {
         make_new_image();
     }
