@@ -28,6 +28,7 @@
 #include "patcher/settings/to_inspected.h"
 #include "system/events/later.h"
 #include "ui/windows/window_change.h"
+#include "patcher/model/to_project.h"
 
 namespace {
 
@@ -121,7 +122,7 @@ void add_messages(kiv::Class<t_project>& c)
         .on<size_inspector>(to_inspected::inspector_rect)
         .raw<&t_project::notify>("notify")
         .raw<&t_project::file_changed>("filechanged")
-        .raw<&t_project::serialize>("serialize")
+        .on<&t_project::serialize>(to_project::serialize)
         .raw<&t_project::deserialize>("deserialize")
         .raw<&t_project::unwatch_folders>("releaseresources");
     for (auto* name : { "vis", "buildtohandle", "parentpatcher_changed" })

@@ -10,6 +10,7 @@
 #include "files/paths/names.h"
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
+#include "patcher/model/to_project.h"
 
 namespace {
 
@@ -66,7 +67,7 @@ void jpatcher_writeproject(t_jpatcher* p, t_dictionary* d)
 {
     t_object *project = jpatcher_getproject(p), *embedded = nullptr;
     if (project && object_obex_lookup(p, sym::embedproject, &embedded) == 0 && embedded == project)
-        dictionary_appenddictionary(d, sym::project, reinterpret_cast<t_dictionary*>(object_method(project, sym::serialize)));
+        dictionary_appenddictionary(d, sym::project, to_project::serialize(project));
 }
 
 void jpatcher_updatepathids(t_jpatcher* p)
