@@ -74,10 +74,10 @@ void jpatcher_updatepathids(t_jpatcher* p)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, p);
     for (auto* b : p->boxes()) {
-        auto* x = is_object(b) ? object_of(b) : nullptr;
-        if (is_patcher(x))
-            find_file_again(static_cast<t_jpatcher*>(x));
-        if (x && zgetfn(x, sym::updatepathids))
-            object_method(x, sym::updatepathids);
+        auto* inner = is_object(b) && is_patcher(object_of(b)) ? static_cast<t_jpatcher*>(object_of(b)) : nullptr;
+        if (!inner)
+            continue;
+        find_file_again(inner);
+        jpatcher_updatepathids(inner);
     }
 }
