@@ -47,10 +47,8 @@ void t_jpatchline::add_watchpoint(int32_t id, int32_t mode)
     wiretap_info[0] = id;
     wiretap_info[1] = mode;
     if (id == 0 && mode == 0) {
-        if (auto* old = std::exchange(wiretap, nullptr); is_object(old)) {
-            object_method(old, sym::remove);
+        if (auto* old = std::exchange(wiretap, nullptr); is_object(old))
             object_free(old);
-        }
         patcher->notify_views(sym::linenotify, sym::removewiretap, this);
         return;
     }
