@@ -530,7 +530,7 @@ void t_jpatcher::add_view(t_object* view)
 void t_jpatcher::ask_redraw()
 {
     if (auto* task = m_redraw_task.load(std::memory_order_acquire))
-        object_method(task, sym::set);
+        sysqelem_set(task);
 }
 
 void t_jpatcher::redraw(void* x, void*)

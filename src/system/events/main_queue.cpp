@@ -332,6 +332,12 @@ struct t_sysqelem : t_object {
     bool is_for_object;
 };
 
+void sysqelem_set(t_object* element)
+{
+    if (is_object(element))
+        static_cast<t_sysqelem*>(element)->set();
+}
+
 // ---- service -----------------------------------------------------------------------------------------------------------
 
 namespace {

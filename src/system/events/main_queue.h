@@ -34,6 +34,7 @@ inline int32_t waits_for_user = 0;      // how many questions are open, one abov
 
 void sched_servicequeue();
 void sysqelem_service();
+void sysqelem_set(t_object* element);      // of the class "sysqelem"; from any thread
 
 // What follows from a change of x is the main thread's: cords, the order of boxes, text fields, pictures, views. There it is done at
 // once. From another thread it waits for the queue for redraws, and is done once, however often x has changed by then: the function
