@@ -15,6 +15,7 @@
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
+#include "patcher/document/to_hub.h"
 
 using P = t_param_object;
 
@@ -316,7 +317,7 @@ void queue_parameter_load(P* p)
 void add_registration_messages(HubClass& c)
 {
     kiv::Class<ParameterLoader>("param_loader", sym::nobox).raw<&ParameterLoader::notify>("notify");
-    c.raw<append_names>("appendtodictionary")
+    c.on<append_names>(to_hub::appendtodictionary)
         .raw<keep_saved_names>("restorefromdictionary")
         .raw<names_for_box_path>("getnamesforboxpath");
 }

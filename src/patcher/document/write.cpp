@@ -92,6 +92,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/document/saved_attributes.h"
 #include "patcher/model/project_link.h"
+#include "patcher/document/to_hub.h"
 
 static void append_all(t_dictionary* d, t_symbol* array, t_symbol* key, const std::vector<t_dictionary*>& members)
 {
@@ -156,7 +157,7 @@ void t_jpatcher::write(t_dictionary* d)
         jpatcher_appenddependencies(this, d);
     jpatcher_writeproject(this, d);
     if (t_object* hub = nullptr; !parent() && object_obex_lookup(this, sym::_parameter_hub, &hub) == 0 && hub)
-        object_method(hub, sym::appendtodictionary, d);
+        to_hub::appendtodictionary(hub, d);
 }
 
 // Writes the patcher into the dictionary of the box that holds it, unless it comes from a file and that isn't to be embedded.
