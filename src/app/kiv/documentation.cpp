@@ -17,6 +17,7 @@
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "files/paths/names.h"
+#include "patcher/document/to_kiv.h"
 #include "patcher/model/patcher.h"
 
 namespace {
@@ -171,7 +172,7 @@ constexpr KivMessage messages[] = {
     on_main_thread<explain_jargon>("jargon"),
     on_main_thread<define_jargon>("definejargon"),
     on_main_thread<forget_jargon>("killjargon"),
-    for_code<check_patcher_version>("checkpatcherversion"),
+    for_code<check_patcher_version, to_kiv::checkpatcherversion>("checkpatcherversion"),
 };
 
 }

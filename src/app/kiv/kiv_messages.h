@@ -137,3 +137,9 @@ template<auto Function> constexpr KivMessage for_code(const char* selector)
     auto add = [](kiv::Members<t_object>& c, const char* selector) { c.raw<KivCodeHandler<Function>::call>(selector); };
     return { selector, add, false };
 }
+// The same for a declared message of that name (kiv/message.h).
+template<auto Function, auto& Message> constexpr KivMessage for_code(const char* selector)
+{
+    auto add = [](kiv::Members<t_object>& c, const char*) { c.on<KivCodeHandler<Function>::call>(Message); };
+    return { selector, add, false };
+}

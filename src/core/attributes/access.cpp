@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/to_attribute.h"
 #include "core/base/collector.h"
 #include "core/classes/class.h"
 #include "core/containers/hashtab.h"
@@ -15,7 +16,6 @@
 #include "core/messages/working_for.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/attributes/to_attribute.h"
 
 // ---- the tables that hold attributes -------------------------------------------------------------------------------
 

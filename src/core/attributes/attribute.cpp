@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/to_attribute.h"
 #include "core/base/post.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
-#include "core/attributes/to_attribute.h"
 
 // ---- the record ----------------------------------------------------------------------------------------------------
 

@@ -21,12 +21,12 @@
 #include "dataview/browsers/to_browser.h"
 #include "dataview/model/dataview.h"
 #include "patcher/classes/object_data.h"
+#include "patcher/classes/to_source.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
 #include "ui/input/keyboard.h"
 #include "ui/markup/to_markup.h"
-#include "patcher/classes/to_source.h"
 
 static auto& query_kinds = *new std::vector<t_object*>;
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/attributes/to_attribute.h"
 #include "core/object/object_range.h"
 #include "dataview/inspector/controller.h"
 #include "dataview/inspector/recent.h"
@@ -16,7 +17,6 @@
 #include "files/preferences/preferences.h"
 #include "patcher/box/box.h"
 #include "system/events/event_context.h"
-#include "core/attributes/to_attribute.h"
 
 using Row = t_attreditor;
 

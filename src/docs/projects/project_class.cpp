@@ -25,10 +25,10 @@
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "patcher/hooks.h"
+#include "patcher/model/to_project.h"
 #include "patcher/settings/to_inspected.h"
 #include "system/events/later.h"
 #include "ui/windows/window_change.h"
-#include "patcher/model/to_project.h"
 
 namespace {
 

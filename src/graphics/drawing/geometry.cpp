@@ -1,8 +1,8 @@
 #include <kiv/attribute.h>
 #include <kiv/dictionary.h>
 
-#include "graphics/drawing/convert.h"
 #include "core/attributes/to_attribute.h"
+#include "graphics/drawing/convert.h"
 
 int32_t jgraphics_ptinrect(t_pt pt, t_rect rect) noexcept
 {

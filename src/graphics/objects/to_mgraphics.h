@@ -8,6 +8,8 @@
 
 namespace to_mgraphics {
 
-inline constexpr kiv::Message<t_jsurface*()> get_surface_private { sym::get_surface_private };      // on which it draws, or its own
+inline constexpr kiv::Message<t_jsurface*()> get_surface_private {
+    sym::get_surface_private
+};      // on which it draws, or its own
 
 }

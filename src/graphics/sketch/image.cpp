@@ -9,8 +9,8 @@
 
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
-#include "graphics/sketch/sketch.h"
 #include "graphics/objects/to_mgraphics.h"
+#include "graphics/sketch/sketch.h"
 
 CopySource::CopySource(Arguments arguments)
     : m_sketch(arguments.instance<Sketch>(0))

@@ -13,9 +13,9 @@
 #include "params/model/box_attributes.h"
 #include "params/model/values.h"
 #include "patcher/box/box.h"
+#include "patcher/document/to_hub.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
-#include "patcher/document/to_hub.h"
 
 using P = t_param_object;
 

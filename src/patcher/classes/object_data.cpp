@@ -16,8 +16,8 @@
 #include "files/paths/folder_walk.h"
 #include "files/preferences/languages.h"
 #include "files/search/search_path.h"
-#include "patcher/settings/interface_file.h"
 #include "patcher/classes/to_source.h"
+#include "patcher/settings/interface_file.h"
 
 namespace {
 

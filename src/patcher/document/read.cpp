@@ -17,6 +17,7 @@
 #include "patcher/box/to_box.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/to_kiv.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/project_link.h"
@@ -82,8 +83,7 @@ static void check_version(t_dictionary* d)
     int32_t major = 0;
     if (dictionary_getdictionary(d, sym::appversion, &version) != 0 || dictionary_getlong(version, sym::major, &major) != 0)
         return;
-    if (auto* kiv = sym::kiv->thing; zgetfn(kiv, sym::checkpatcherversion))
-        object_method(kiv, sym::checkpatcherversion, major);
+    to_kiv::checkpatcherversion(sym::kiv->thing, major);
 }
 
 void t_jpatcher::build(t_dictionary* d)

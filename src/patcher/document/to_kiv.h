@@ -7,6 +7,8 @@
 
 namespace to_kiv {
 
-inline constexpr kiv::Message<void(int32_t major)> checkpatcherversion { sym::checkpatcherversion };      // of the program that wrote it
+inline constexpr kiv::Message<void(int32_t major)> checkpatcherversion {
+    sym::checkpatcherversion
+};      // of the program that wrote it
 
 }

@@ -91,8 +91,8 @@
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/saved_attributes.h"
-#include "patcher/model/project_link.h"
 #include "patcher/document/to_hub.h"
+#include "patcher/model/project_link.h"
 
 static void append_all(t_dictionary* d, t_symbol* array, t_symbol* key, const std::vector<t_dictionary*>& members)
 {
