@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <juce_events/juce_events.h>
+#include <pthread.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -27,7 +29,7 @@ constexpr auto patience = 10s;      // the other copy may be starting or ending
 
 constexpr char taken = 0, please_wait = 1;      // the answers to a message
 
-int lock = -1;      // held until the process ends. Its children, which libraries start as well, don't inherit it.
+int lock = -1;      // held until the process ends
 int listener = -1;
 std::vector<int> waiting;      // the connections of starts that came while the user was asked about quitting
 void (*take_arguments)(const Arguments& arguments);
@@ -127,12 +129,10 @@ void receive(int listener)
 // is this process's.
 std::optional<int> meet(const LocalAddress& address, const std::string& message, int& lock)
 {
-    struct flock whole = {};
-    whole.l_type = F_WRLCK;
     lock = open((address.path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (lock < 0)
         return {};
-    for (auto end = std::chrono::steady_clock::now() + patience; fcntl(lock, F_SETLK, &whole) != 0;) {
+    for (auto end = std::chrono::steady_clock::now() + patience; flock(lock, LOCK_EX | LOCK_NB) != 0;) {
         bool has_waited = false;
         if (send_to(address, message, has_waited))
             return 0;
@@ -167,13 +167,15 @@ std::optional<int> hand_to_running_copy(const Arguments& arguments)
     }
     if (auto status = meet(address, message, lock); status || lock < 0)
         return status;
+    // Libraries start children, too, and one that doesn't get to be another program would hold the lock after this process.
+    pthread_atfork(nullptr, nullptr, [] { close(lock); });
     unlink(address.path.c_str());
     listener = new_socket(SOCK_NONBLOCK);
     bool is_listening = bind(listener, address.get(), sizeof address.socket) == 0 && chmod(address.path.c_str(), 0600) == 0
         && listen(listener, 16) == 0;
     if (!is_listening) {
         stop_listening();
-        close(lock);      // or others would wait for an answer
+        close(std::exchange(lock, -1));      // or others would wait for an answer
     }
     return {};
 }
