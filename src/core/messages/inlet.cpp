@@ -13,6 +13,7 @@
 #include "core/messages/dispatch.h"
 #include "core/messages/outlet.h"
 #include "core/messages/proxy.h"
+#include "core/messages/to_inlet.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 
@@ -244,7 +245,7 @@ void set_up_inlets()
                   .on<pass_fixfix, int32_t, int32_t>("fixfix")
                   .on<pass_list>("list")
                   .on<pass_anything>("anything")
-                  .raw<check_in>("checkin")
+                  .on<check_in>(to_inlet::checkin)
                   .get();
     static_cast<Class*>(c)->is_old_style = true;
     static_cast<Class*>(c)->is_kept_for_senders = true;

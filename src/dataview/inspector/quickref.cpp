@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "app/services/clues.h"
+#include "core/messages/to_inlet.h"
 #include "core/text/atom_text.h"
 #include "core/text/translation.h"
 #include "dataview/inspector/attribute_facts.h"
@@ -27,7 +28,7 @@ bool quickref_fits_inlet(t_jbox* b, int32_t inlet, const Item& item)
     if (is_patcher(object_of(b)))
         return false;
     auto* receiver = inlet != 0 ? jbox_getinlet(b, inlet) : nullptr;
-    if (receiver && zgetfn(receiver, sym::checkin) && object_method(receiver, sym::checkin, item.name) != 0)
+    if (to_inlet::checkin(receiver, item.name) != 0)
         return false;
     auto mask = uint32_t(object_attr_getlong(class_getmethod_object(object_class(item.object), item.name), sym::inlet));
     return mask == 0 || (inlet < 32 && mask >> inlet & 1);

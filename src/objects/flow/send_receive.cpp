@@ -14,6 +14,7 @@
 #include "core/base/critical.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
+#include "core/messages/to_inlet.h"
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
@@ -305,7 +306,7 @@ void sendreceive_initclass()
                   .on<&Send::store_preset>("preset")
                   .raw<ignore_double_click>("dblclick")
                   .raw<&Send::assist>("assist")
-                  .raw<accept_every_cord>("checkin")
+                  .on<accept_every_cord>(to_inlet::checkin)
                   .get();
     label_double_click(c);
 
