@@ -12,6 +12,7 @@
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
 #include "dataview/inspector/to_inspector_window.h"
+#include "dataview/inspector/to_tab.h"
 #include "dataview/windows/window_boxes.h"
 #include "system/scheduler/systimer.h"
 #include "ui/menus/popup_menu.h"
@@ -82,9 +83,10 @@ void InspectorWindow::make_tabs()
     dictionary_appendsym(d, sym::annotation_name, gensym_tr("View Selector"));
     dictionary_appendsym(d, sym::annotation, gensym_tr("Use this tab to filter the attributes you are viewing"));
     tabs = add_box(d);
-    auto pressed =
-        +[](t_object*, t_symbol* tab, double offset, InspectorWindow* owner) { owner->pop_up_categories(tab, offset); };
-    object_method(tabs, sym::setdragcallback, pressed, this);
+    auto pressed = [](t_object*, t_symbol* tab, double offset, void* owner) {
+        static_cast<InspectorWindow*>(owner)->pop_up_categories(tab, offset);
+    };
+    to_tab::setdragcallback(tabs, pressed, this);
 
     d = dictionary_fromtext("@kivclass searchentry @deboss 1 @indent 3 @fontsize 11.6 @has_history_popup 2");
     dictionary_appendsym(d, sym::emptytext, gensym_tr("Filter"));
