@@ -1,6 +1,5 @@
 // What an attribute answers to messages. All kinds answer these alike.
 #include "core/attributes/attribute.h"
-#include "core/attributes/to_attribute.h"
 
 #include <kiv/atomtext.h>
 #include <kiv/charset.h>
@@ -8,6 +7,8 @@
 
 #include <string>
 #include <utility>
+
+#include "core/attributes/to_attribute.h"
 
 // ---- the value as text ---------------------------------------------------------------------------------------------
 
@@ -150,13 +151,13 @@ void add_attribute_messages(t_class* c)
         .raw<get_set_filter>("get_filterset")
         .raw<read>("get")
         .raw<write>("set")
-        .raw<get_text>("gettext")
+        .on<get_text>(to_attribute::gettext)
         .raw<set_name>("setname")
         .raw<&t_attribute::set_type>("settype")
         .raw<set_accessor>("setmethod")
         .raw<set_flags>("setflags")
         .raw<get_flags>("getflags")
-        .raw<get_format>("getformat")
+        .on<get_format>(to_attribute::getformat)
         .raw<object_register>("register")
         .raw<method_true>("class_attribute")
         .raw<get_size>("getsize")

@@ -5,8 +5,10 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/attributes/to_attribute.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/settings/to_inspected.h"
 
 std::vector<t_symbol*> attribute_names(t_object* x)
 {
@@ -94,11 +96,11 @@ static std::string take_text(char* text)
 // An object that describes its own value keeps the text.
 static std::string text_of_object(t_symbol* name, t_object* x, std::vector<t_atom>& value)
 {
-    if (!zgetfn(x, sym::getattrtext))
+    if (!to_inspected::getattrtext.is_answered_by(x))
         return atoms_text({ value.data(), 1 });
     int32_t length = 0;
     const char* text = nullptr;
-    object_method(x, sym::getattrtext, name, value.data(), &length, &text);
+    to_inspected::getattrtext(x, name, value.data(), &length, &text);
     return text ? std::string(text, size_t(std::max(length, 0))) : std::string();
 }
 
@@ -112,7 +114,7 @@ std::string jinspector_getattrtext(t_symbol* name, t_object* x, int32_t flags)
     auto found = find_attribute(x, name);
     int32_t length = 0;
     char* text = nullptr;
-    object_method(found.attribute, sym::gettext, found.target, &length, &text, 0, 0, flags);
+    to_attribute::gettext(found.attribute, found.target, &length, &text, 0, 0, flags);
     return text ? take_text(text) : atoms_text(value, flags);
 }
 

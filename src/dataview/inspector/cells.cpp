@@ -126,14 +126,14 @@ void get_units(X*, t_symbol* column, Row* row, char* text)
 {
     *text = 0;
     if (column == sym::value)
-        object_method(row->first(), sym::getunitstext, row->name, text);
+        to_inspected::getunitstext(row->first(), row->name, text);
 }
 
 void set_units(X*, t_symbol* column, Row* row, t_symbol* unit)
 {
     if (column == sym::value)
         for (auto* x : std::vector(row->objects().begin(), row->objects().end()))
-            object_method(x, sym::setunitsym, row->name, unit);
+            to_inspected::setunitsym(x, row->name, unit);
 }
 
 // The units may stand in one symbol, with spaces between them.
@@ -176,7 +176,7 @@ void get_file_types(X*, t_symbol*, Row* row, int32_t* count, uint32_t** types, c
     *must_free = 0;
     if (style == sym::file) {
         if (auto* message = symbol_mark(row->attribute(), sym::filetypemessage); message != sym::empty)
-            object_method(row->first(), message, count, types, must_free);
+            to_inspected::filetypes.named(message)(row->first(), count, types, must_free);
     } else if (style == sym::filefolder) {
         *count = 1;
         *types = &folder;

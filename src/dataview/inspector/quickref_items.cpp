@@ -6,6 +6,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
+#include "core/attributes/to_attribute.h"
 #include "core/text/atom_text.h"
 #include "dataview/inspector/attribute_facts.h"
 #include "dataview/inspector/quickref.h"
@@ -34,7 +35,7 @@ static std::string value_text(t_object* x, t_symbol* name, int32_t flags)
     auto found = find_attribute(x, name);
     int32_t size = 0;
     char* written = nullptr;
-    object_method(found.attribute, sym::gettext, found.target, &size, &written, 4, 32, flags & QUICKREF_QUOTED);
+    to_attribute::gettext(found.attribute, found.target, &size, &written, 4, 32, flags & QUICKREF_QUOTED);
     std::string text = written ? written : "";
     sysmem_freeptr(written);
     if (text.empty())

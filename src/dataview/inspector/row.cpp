@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/attributes/to_attribute.h"
 #include "core/object/object_range.h"
 #include "dataview/inspector/inspector.h"
 #include "patcher/box/box.h"
@@ -138,7 +139,7 @@ static bool can_drag(Row* row) { return !has_mark(row->attribute(), sym::dragdis
 
 static t_word get_format(Row* row, int32_t* argc, t_atom** argv)
 {
-    return object_method(row->attribute(), sym::getformat, row->first(), argc, argv);
+    return to_attribute::getformat(row->attribute(), row->first(), argc, argv);
 }
 
 static t_word get_current_value(Row* row, int32_t* argc, t_atom** argv)

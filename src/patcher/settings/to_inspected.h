@@ -1,4 +1,5 @@
-// How an object shapes the window that inspects it, such as the program's preferences. It answers what it likes.
+// How an object shapes the window that inspects it, such as the program's preferences, and the values that any inspector shows. It
+// answers what it likes.
 #pragma once
 
 #include <kiv/geometry.h>
@@ -27,6 +28,16 @@ inline constexpr Message<AttributeFilter()> inspector_getcommontabfiltermethod {
 
 // The names of its attributes that the font panel changes; null where it has none.
 inline constexpr Message<void(t_symbol** name, t_symbol** size, t_symbol** face)> inspector_fontattr { sym::inspector_fontattr };
+
+// ---- the value of an attribute
+inline constexpr Message<void(t_symbol* name, t_atom* value, int32_t* length, const char** text)> getattrtext {
+    sym::getattrtext
+};
+inline constexpr Message<void(t_symbol* name, char* text)> getunitstext { sym::getunitstext };
+inline constexpr Message<void(t_symbol* name, t_symbol* unit)> setunitsym { sym::setunitsym };
+
+// What can be chosen for a file. The attribute's "filetypemessage" names it.
+inline constexpr kiv::UnnamedMessage<void(int32_t* count, uint32_t** types, char* must_free)> filetypes;
 
 // ---- whether it takes a command; the name is that of the selected attribute, or null
 inline constexpr Message<bool()> addattr_enable { sym::addattr_enable };

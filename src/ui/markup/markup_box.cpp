@@ -21,6 +21,7 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "objects/common/assistance.h"
+#include "patcher/settings/to_inspected.h"
 #include "ui/markup/markup.h"
 #include "ui/markup/markup_component.h"
 #include "ui/markup/to_markup.h"
@@ -356,7 +357,7 @@ void Markup::set_up()
         .on<&Markup::prepend_text>(to_markup::prepend2)
         .raw<&Markup::escape>("escapedtext")
         .on<&Markup::act>(to_markup::action)
-        .raw<&Markup::get_attribute_text>("getattrtext")
+        .on<&Markup::get_attribute_text>(to_inspected::getattrtext)
         .raw<&Markup::notify>("notify")
         .raw<&Markup::add_view>("newpatcherview")
         .raw<&Markup::ignore_view>("freepatcherview")
