@@ -246,7 +246,7 @@ public:
         kiv::BoxClass<KivViewerBox> c("kivviewerbox", JBOXCLASS_COLOR | JBOXCLASS_FONT);
         c.raw<&KivViewerBox::newpatcherview>("newpatcherview")
             .raw<&KivViewerBox::freepatcherview>("freepatcherview")
-            .raw<jdataview_containersizechange>("containersizechange")
+            .on<jdataview_containersizechange>(to_box::containersizechange)
             .raw<jbox_notify>("notify")
             .about("patching_rect", { .default_value = "0. 0. 200. 200." });
     }

@@ -65,3 +65,12 @@ inline constexpr UnnamedMessage<void(
     columnclue;
 
 }
+
+// The box that holds the data view, when the canvas around it has another size: whether it has found its own.
+namespace to_box {
+
+inline constexpr kiv::Message<int32_t(
+    double width, double height, double* own_width, double* own_height, int32_t fills_width, int32_t fills_height)>
+    containersizechange { sym::containersizechange };
+
+}

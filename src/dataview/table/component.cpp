@@ -447,8 +447,8 @@ void DataViewComponent::autosizeToCanvas()
     double width = m_canvas->getWidth(), height = m_canvas->getHeight();
     double own_width = getWidth(), own_height = getHeight();
     SafePointer component(this);
-    bool isSized = object_method(m_box, sym::containersizechange, width, height, &own_width, &own_height,
-        int32_t(m_dataview->autosizeright), int32_t(m_dataview->autosizebottom));
+    bool isSized = to_box::containersizechange(
+        m_box, width, height, &own_width, &own_height, int32_t(m_dataview->autosizeright), int32_t(m_dataview->autosizebottom));
     if (!component)
         return;
     if (!isSized && m_dataview->autosizeright)

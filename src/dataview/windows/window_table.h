@@ -106,7 +106,7 @@ public:
         this->about("patching_rect", { .default_value = "0. 0. 200. 200." });
         this->template raw<&T::show_in>("newpatcherview");
         this->template raw<&T::hide_in>("freepatcherview");
-        this->template raw<jdataview_containersizechange>("containersizechange");
+        this->template on<jdataview_containersizechange>(to_box::containersizechange);
         this->template on<&T::get_text>(to_client::getcelltext);
         if constexpr (requires { &T::value; })
             this->template on<&T::get_value>(to_client::getcellvalue);
