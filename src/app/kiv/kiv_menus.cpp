@@ -13,6 +13,7 @@
 #include "app/menus/file_menus.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/menu_filling.h"
+#include "app/services/to_window.h"
 #include "app/services/wiretap.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
@@ -42,8 +43,7 @@ void enable_window_commands(t_object* window)
     jmenu_command_enableall_fortarget(sym::window, is_window);
     if (!is_window)
         return jmenu_command_enableall_fortarget(sym::owner, 0);
-    if (zgetfn(window, sym::canclose))
-        jmenu_command_enable(sym::close, int16_t(object_method(window, sym::canclose) != 0));
+    jmenu_command_enable(sym::close, to_window::canclose(window));
     jmenu_command_enable(sym::selectwindow, int16_t(window != jwind_gettopmost()));
 }
 

@@ -9,6 +9,7 @@
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/menu_filling.h"
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 
@@ -67,11 +68,9 @@ void bring_all_to_front()
     std::ranges::reverse(windows);
     jwind_suppressfocus(1);
     for (auto* window : windows)
-        if (is_object(window))
-            object_method(window, sym::bringtofront);
+        to_window::bringtofront(window);
     jwind_suppressfocus(0);
-    if (is_object(last))
-        object_method(last, sym::bringtofront);
+    to_window::bringtofront(last);
 }
 
 void close_all()
@@ -121,8 +120,8 @@ void select_window(t_symbol*, kiv::Atoms atoms, t_atom*)
     for (auto* window : all_windows())
         if (item && item->data == reinterpret_cast<t_word>(window)) {
             if (OptionKeyDown())
-                object_method(window, sym::movetomainscreen);
-            object_method(window, sym::bringtofront);
+                to_window::movetomainscreen(window);
+            to_window::bringtofront(window);
             break;
         }
     jmenu_sendwindowmenuindex(id);

@@ -4,6 +4,7 @@
 #include <kiv/object.h>
 #include <kiv/window.h>
 
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
@@ -28,7 +29,7 @@ struct Watcher : juce::FocusChangeListener {
             if (!is_object(window))
                 continue;
             EventContext context(EVENTCONTEXT_UI, window, EVENTVARIANT_WINDOW);
-            auto* owner = reinterpret_cast<t_object*>(object_method(window, sym::getowner));
+            auto* owner = to_window::getowner(window);
             if (is_object(owner) && zgetfn(owner, sym::processactive))
                 object_method(owner, sym::processactive, int32_t(is_active));
         }

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <string>
 
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "files/paths/places.h"
 
@@ -49,7 +50,7 @@ void* main_get_instance() noexcept { return dlopen(nullptr, RTLD_NOW); }
 void* main_get_frame() noexcept
 {
     auto* window = jwind_getactive();
-    return window ? reinterpret_cast<void*>(object_method(window, sym::getsyswind)) : nullptr;
+    return to_window::getsyswind(window);
 }
 
 void* main_get_client() noexcept { return main_get_frame(); }

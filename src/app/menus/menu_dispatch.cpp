@@ -8,6 +8,7 @@
 
 #include "app/services/clues.h"
 #include "app/services/to_shown.h"
+#include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -65,12 +66,7 @@ MenuTarget::~MenuTarget()
 t_object* MenuTarget::window() { return living(current_window); }
 t_object* MenuTarget::owner() { return living(current_owner); }
 
-t_object* owner_of(t_object* window)
-{
-    if (!is_object(window) || !zgetfn(window, sym::getassoc))
-        return nullptr;
-    return living(reinterpret_cast<t_object*>(object_method(window, sym::getassoc)));
-}
+t_object* owner_of(t_object* window) { return living(to_window::getassoc(window)); }
 
 // ---- choosing ------------------------------------------------------------------------------------------------------------
 

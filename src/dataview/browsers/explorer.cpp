@@ -13,6 +13,7 @@
 
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/menu_dispatch.h"
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
@@ -71,8 +72,8 @@ t_object* Explorer::show(int32_t is_in_sidebar)
     lay_out();
     // After a double click the keys are for the search field, unless it has opened a box for typing.
     bool is_searching = (m_target_point.x != 0 || m_target_point.y != 0) && !preferences_getlong("explorer_createobjectbox");
-    if (!is_searching && is_object(active))
-        object_method(active, sym::bringtofront);
+    if (!is_searching)
+        to_window::bringtofront(active);
     return m_window.view();
 }
 

@@ -76,7 +76,7 @@ void ExplorerBoxes::make_browser(t_jpatcher* p, bool shows_icons)
 {
     browser = make_box(p, shows_icons ? "@kivclass iconpalette" : "@kivclass obc");
     if (browser)
-        object_method(browser, sym::sendtoback);      // the dividers lie on its edges
+        jbox_sendtoback(browser);      // the dividers lie on its edges
 }
 
 // ---- the layout -------------------------------------------------------------------------------------------------------------

@@ -18,6 +18,7 @@
 #include "app/loading/loader.h"
 #include "app/menus/command_table.h"
 #include "app/services/to_shown.h"
+#include "app/services/to_window.h"
 #include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/text/atom_text.h"
@@ -386,7 +387,7 @@ int32_t jkivwindow_isvisible() noexcept { return console && console->is_visible(
 void jkivwindow_showfromactivewindow() noexcept
 {
     auto* window = object_attr_getobj(sym::kiv->thing, sym::activewindow);
-    auto* owner = window ? reinterpret_cast<t_object*>(object_method(window, sym::getassoc)) : nullptr;
+    auto* owner = to_window::getassoc(window);
     if (owner && zgetfn(owner, sym::kivwindow))
         object_method(owner, sym::kivwindow);
     else

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "app/services/clues.h"
+#include "app/services/to_window.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
@@ -211,7 +212,7 @@ void Controller::hear_target(t_symbol* message, t_symbol* attribute)
 
 void Controller::follow_window(t_object* active)
 {
-    auto* shown = is_object(active) ? reinterpret_cast<t_object*>(object_method(active, sym::getassoc)) : nullptr;
+    auto* shown = to_window::getassoc(active);
     if (!window || (holder && (!as_view(shown) || holder_of(shown) != holder)))
         return;
     if (active && inspector && inspector->is_editing())

@@ -13,6 +13,7 @@
 #include "app/kiv/kiv_menus.h"
 #include "app/kiv/kiv_messages.h"
 #include "app/services/clues.h"
+#include "app/services/to_window.h"
 #include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -119,8 +120,7 @@ void ClueWindow::show()
         jpatcher_patchernotify(m_window, sym::imbed);
     }
     m_window.show();
-    if (active)
-        object_method(active, sym::bringtofront);
+    to_window::bringtofront(active);
     opens_at_startup = 1;
     update();
 }

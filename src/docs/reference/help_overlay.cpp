@@ -189,7 +189,8 @@ void t_helpover::build(t_symbol* operator_name, const std::string& text)
         R"(@kivclass comment @fontname "Times New Roman bold italic" @fontsize 10 @textcolor 1. 1. 1. 1. @ignoreclick 1 @text i)",
         { 183, 18, 13, 13 });
     for (auto* box : { markup, m_button, letter })
-        object_method(box, sym::bringtofront);
+        if (box)
+            jbox_bringtofront(box);
     object_attach_byptr_register(this, m_button, sym::box);
 }
 

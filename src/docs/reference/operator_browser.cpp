@@ -37,7 +37,8 @@ void OperatorBrowser::make_frame(t_jpatcher* p, t_object* owner)
         add_window_box(p, "@kivclass markup @fontsize 12.5 @border 8 @bgcolor 0.87 0.894 0.917 1.", before_layout, { font });
     send_links_to(details, owner, sym::linkaction, { R"(o "object %s" 1 0 0 1)", R"(m "message %s" 0 0 1 0)" });
     panel = add_window_box(p, "@kivclass panel @border 1 @bordercolor 0.5 0.5 0.5 1.0 @rounded 0", before_layout);
-    object_method(panel, sym::sendtoback);
+    if (panel)
+        jbox_sendtoback(panel);
 }
 
 void OperatorBrowser::build(t_jpatcher* p, t_object* owner, t_symbol* class_namespace, t_dictionary* operators)

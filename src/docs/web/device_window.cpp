@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
@@ -145,7 +146,7 @@ struct t_ostrinwind : kiv::Object {
 
     // ---- showing and hiding -----------------------------------------------------------------------------------------
 
-    void show()
+    void vis(int32_t)
     {
         if (!assoc)
             return;
@@ -170,6 +171,7 @@ struct t_ostrinwind : kiv::Object {
         component->removeAllChildren();
         component->child = nullptr;
     }
+    void invis(int32_t) { hide(); }
 
     // The values are the device's place in the host's window, the size of the whole view, how far it is scrolled, and the size of
     // the part that is seen.
@@ -253,20 +255,20 @@ void ostrinwind_initclass()
     if (kiv::class_of<W>)
         return;
     kiv::Class<W> c("ostrinwind", sym::nobox);
-    c.raw<&W::show>("vis")
-        .raw<&W::hide>("invis")
-        .raw<&W::get_rect>("getrect")
-        .raw<&W::set_rect>("setrect")
+    c.on<&W::vis>(to_window::vis)
+        .on<&W::invis>(to_window::invis)
+        .on<&W::get_rect>(to_window::getrect)
+        .on<&W::set_rect>(to_window::setrect)
         .raw<&W::repaint>("repaint")
         .raw<&W::screen_to_canvas>("screentocanvas")
         .raw<&W::canvas_to_screen>("canvastoscreen")
         .raw<&W::scroll_to>("scrollto")
         .on<&W::close>("close")
         .raw<&W::iterate>("iterate")
-        .raw<&W::view>("getassoc")
+        .on<&W::view>(to_window::getassoc)
         .raw<&W::itself>("getwind")
-        .raw<&W::native_handle>("getsyswind")
-        .raw<&W::get_peer>("getcomponentpeer")
+        .on<&W::native_handle>(to_window::getsyswind)
+        .on<&W::get_peer>(to_window::getcomponentpeer)
         .raw<&W::unselect>("unselectdevice")
         .raw<&W::notify>("notify")
         .attribute<&W::assoc>("assoc", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET)

@@ -1,5 +1,6 @@
 #include "patcherview/components/bpatcher_component.h"
 
+#include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "patcherview/canvas/canvas.h"
@@ -61,7 +62,7 @@ struct BpatcherHolder : kiv::Object {
 void bpatcherholder_initclass()
 {
     kiv::Class<BpatcherHolder> c("bpatcher_holder", sym::nobox);
-    c.raw<&BpatcherHolder::associate>("getassoc");
+    c.on<&BpatcherHolder::associate>(to_window::getassoc);
     for (auto* message : { "vis", "invis", "retain", "imbed", "setrect" })
         c.raw<&BpatcherHolder::ignore>(message);
 }

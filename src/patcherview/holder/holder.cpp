@@ -2,6 +2,7 @@
 // turns elsewhere. It is made with the view, a target and a client (see click_screen.h).
 #include <kiv/patcherview.h>
 
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
@@ -220,18 +221,20 @@ public:
     }
     void closed() { m_window.reset(); }
 
-    void vis() { m_window->showWindow(); }
-    void invis() { m_window->dismiss(); }
-    void set_rect(const t_rect* r)
+    void vis(int32_t) { m_window->showWindow(); }
+    void invis(int32_t) { m_window->dismiss(); }
+    int32_t set_rect(const t_rect* r)
     {
         if (r)
             m_window->setContentBounds(*r);
+        return r ? -1 : 0;
     }
-    void get_rect(t_rect* r)
+    int32_t get_rect(t_rect* r)
     {
         auto area = m_window->getBorderThickness().subtractedFrom(m_window->getBounds()).toDouble();
         if (r)
             *r = { area.getX(), area.getY(), area.getWidth(), area.getHeight() };
+        return r ? -1 : 0;
     }
     void get_component(juce::Component** c)
     {
@@ -253,12 +256,12 @@ private:
 void jpatcherholder_initclass()
 {
     kiv::Class<PatcherHolder>("jpatcherholder", sym::nobox)
-        .raw<&PatcherHolder::vis>("vis")
-        .raw<&PatcherHolder::invis>("invis")
+        .on<&PatcherHolder::vis>(to_window::vis)
+        .on<&PatcherHolder::invis>(to_window::invis)
         .raw<method_false>("settitle")
-        .raw<&PatcherHolder::get_rect>("getrect")
-        .raw<&PatcherHolder::set_rect>("setrect")
-        .raw<&PatcherHolder::get_component>("getdefaultfocuscomponent")
+        .on<&PatcherHolder::get_rect>(to_window::getrect)
+        .on<&PatcherHolder::set_rect>(to_window::setrect)
+        .on<&PatcherHolder::get_component>(to_window::getdefaultfocuscomponent)
         .raw<method_true>("paintsbackground")
-        .raw<&PatcherHolder::get_peer>("getcomponentpeer");
+        .on<&PatcherHolder::get_peer>(to_window::getcomponentpeer);
 }

@@ -3,6 +3,7 @@
 #include <kiv/jpatcher.h>
 #include <kiv/translation.h>
 
+#include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
@@ -66,8 +67,7 @@ bool set_rect(View* v, kiv::Atoms atoms)
         v->frame->finishAnimation();
         r = rect_of(v->frame->frameRectForContent(rounded(r)));
     }
-    if (v->window)
-        object_method(v->window, sym::setrect, &r);
+    to_window::setrect(v->window, &r);
     return true;
 }
 
@@ -78,8 +78,7 @@ t_rect get_window_rect(View* v)
     if (!ask_owner(v, sym::getwindowrect, &r)) {
         juce::Component* outer = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
         r = rect_of(outer->getScreenBounds());
-        if (v->window)
-            object_method(v->window, sym::getrect, &r);      // without its menu bar, as "setrect" takes it
+        to_window::getrect(v->window, &r);      // without its menu bar, as "setrect" takes it
     }
     return r;
 }
@@ -91,8 +90,8 @@ bool set_window_rect(View* v, kiv::Atoms atoms)
     t_rect r = rect_in(atoms.data());
     if (v->frame)
         v->frame->finishAnimation();
-    if (!ask_owner(v, sym::setwindowrect, &r) && v->window)
-        object_method(v->window, sym::setrect, &r);
+    if (!ask_owner(v, sym::setwindowrect, &r))
+        to_window::setrect(v->window, &r);
     return true;
 }
 

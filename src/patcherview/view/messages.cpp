@@ -7,6 +7,7 @@
 #include <array>
 
 #include "app/services/to_shown.h"
+#include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -94,13 +95,13 @@ int32_t set_contained(View* v, t_object* b, juce::Component* c)
 int32_t reply_holder(View* v, t_object** holder) { return reply_with(holder, v->window); }
 t_object* itself(View* v) { return v; }
 t_object* wind(View* v) { return v->window ? to_shown::getwind(v->window) : v; }
-t_word system_window(View* v) { return v->window ? object_method(v->window, sym::getsyswind) : 0; }
+void* system_window(View* v) { return to_window::getsyswind(v->window); }
 
 // A view within a box or a holder has the native window of what is around it.
-t_word native_window(View* v)
+void* native_window(View* v)
 {
-    t_word own = system_window(v);
-    return own ? own : reinterpret_cast<t_word>(v->canvas->getWindowHandle());
+    auto* own = system_window(v);
+    return own ? own : v->canvas->getWindowHandle();
 }
 
 // While a box is typed in, the first word of its text names the class.
@@ -169,8 +170,7 @@ t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv
 void View::record_window_in_peer()
 {
     juce::ComponentPeer* peer = nullptr;
-    if (is_object(window) && zgetfn(window, sym::getcomponentpeer))
-        object_method(window, sym::getcomponentpeer, &peer);
+    to_window::getcomponentpeer(window, &peer);
     if (peer)
         set_event_context_parameter(*peer, window);
 }
@@ -218,10 +218,10 @@ void t_patcherview::set_up()
         .raw<pass_extension>("extension")
         .raw<closes_despite_references>("refcountoverride")
         .raw<reply_holder>("getholder")
-        .raw<itself>("getassoc")
+        .on<itself>(to_window::getassoc)
         .on<wind>(to_shown::getwind)
         .raw<&View::record_window_in_peer>("seteventcontextparam")
-        .raw<system_window>("getsyswind")
+        .on<system_window>(to_window::getsyswind)
         .raw<native_window>("nativewindow")
         .raw<subpatcher>("subpatcher")
         .on<forward_to_window>("window")

@@ -12,6 +12,7 @@
 #include <optional>
 #include <utility>
 
+#include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
@@ -141,7 +142,7 @@ void t_patcherview::open_window(t_symbol* class_name, kiv::Atoms arguments)
     if (!window)
         return;
     if (patcher->parent())
-        object_method(window, sym::retain);
+        to_window::retain(window);
     object_obex_storeflags(window, sym::hash_P, patcher, OBJPTR_KEEP);
     record_window_in_peer();
 }
@@ -198,8 +199,7 @@ void t_patcherview::send_to_boxes(t_symbol* message)
 static juce::Component* default_focus_of(t_object* window)
 {
     juce::Component* wanted = nullptr;
-    if (is_object(window) && zgetfn(window, sym::getdefaultfocuscomponent))
-        object_method(window, sym::getdefaultfocuscomponent, &wanted);
+    to_window::getdefaultfocuscomponent(window, &wanted);
     return wanted;
 }
 
@@ -216,7 +216,7 @@ void t_patcherview::show(bool in_front)
     if (auto* wanted = in_front ? default_focus_of(window) : nullptr) {
         if (wanted->isShowing())
             wanted->grabKeyboardFocus();
-    } else if (window && in_front && object_method(window, sym::focusonvis) != 0) {
+    } else if (in_front && to_window::focusonvis(window)) {
         current_tab()->focus_first_box();
     }
     if (in_front && patcher->is_abstraction && !patcher->is_reboxable && patcher->vol < 1
@@ -237,8 +237,7 @@ void t_patcherview::show_window(bool in_front)
             first->show(true);
         return;
     }
-    if (window)
-        object_method(window, sym::vis, int32_t(in_front));
+    to_window::vis(window, in_front);
     if (owns_window && is_object(this))      // a native window is made when it is first shown
         record_window_in_peer();
     if (auto* question = sym::geticon; owns_window && is_object(owner) && zgetfn(owner, question))
@@ -278,8 +277,8 @@ void t_patcherview::invis()
         && !object_classname_compare(owner, sym::magnifier))
         patcher->closebang();
     visible = 0;
-    if (owns_window && is_object(window))
-        object_method(window, sym::invis, int32_t(m_is_closing));
+    if (owns_window)
+        to_window::invis(window, m_is_closing);
     send_to_boxes(sym::patcherview_invis);
     temporary_windows.clear();
     object_attr_touch(this, sym::visible);
@@ -400,8 +399,7 @@ void t_patcherview::patcher_notify(t_symbol*, kiv::Atoms atoms)
     } else if (is(sym::bglocked)) {
         canvas->updateBackgroundLock();
     } else if (is(sym::imbed)) {
-        if (window)
-            object_method(window, sym::imbed);
+        to_window::imbed(window);
         object_attr_touch(this, sym::title);
     } else if (is(sym::toolbarvisible, sym::enablehscroll, sym::enablevscroll)) {
         object_attr_setchar(this, what, object_attr_getchar(patcher, what));

@@ -88,7 +88,7 @@ void t_jed::vis()
 {
     if (!wind)
         return;
-    object_method(wind, sym::vis);
+    wind->window->show();
     visible = char(255);
     if (editor().isShowing())
         editor().grabKeyboardFocus();
@@ -98,7 +98,7 @@ void t_jed::invis()
 {
     if (!wind || !visible)
         return;
-    object_method(wind, sym::invis);
+    wind->window->hide();
     visible = 0;
 }
 
@@ -137,7 +137,7 @@ template<bool IsWindow> std::array<double, 4> t_jed::get_rect()
     t_rect r { rect[0], rect[1], rect[2], rect[3] };
     auto* self = static_cast<t_object*>(this);
     if (!(IsWindow && is_done_by_owner(sym::getwindowrect, self, &r)) && !is_done_by_owner(sym::getrect, self, &r) && wind)
-        object_method(wind, sym::getrect, &r);
+        wind->get_rect(&r);
     return { r.x, r.y, r.width, r.height };
 }
 
@@ -150,7 +150,7 @@ template<bool IsWindow> bool t_jed::set_rect(kiv::Atoms atoms)
     t_rect r { values[0], values[1], values[2], values[3] };
     bool is_done = is_done_by_owner(IsWindow ? sym::setwindowrect : sym::setrect, static_cast<t_object*>(this), &r);
     if (!is_done && wind)
-        object_method(wind, sym::setrect, &r);
+        wind->set_rect(&r);
     else if (!IsWindow)
         std::copy_n(values, 4, rect);
     return true;

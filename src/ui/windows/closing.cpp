@@ -220,7 +220,7 @@ void t_jwind::close_unasked()
     else if (zgetfn(owner, sym::hidewindow))
         object_method(owner, sym::hidewindow);
     else
-        hide();
+        window->hide();
     quit_after_last_window(this);
 }
 

@@ -2,6 +2,7 @@
 
 #include <kiv/attrargs.h>
 
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
@@ -233,7 +234,7 @@ t_jpopupholder::t_jpopupholder(t_object* view)
 {
 }
 
-void t_jpopupholder::vis()
+void t_jpopupholder::vis(int32_t)
 {
     juce::Rectangle<int> button;
     if (is_object(ownerview) && toolbarcmd) {
@@ -251,7 +252,7 @@ void t_jpopupholder::vis()
     component->show(button);
 }
 
-void t_jpopupholder::invis()
+void t_jpopupholder::invis(int32_t)
 {
     if (auto* patcher = is_object(popupview) ? object_attr_getobj(popupview, sym::patcher) : nullptr) {
         auto area = component->getBounds();
@@ -261,16 +262,18 @@ void t_jpopupholder::invis()
     component->hide();
 }
 
-void t_jpopupholder::get_rect(t_rect* rect)
+int32_t t_jpopupholder::get_rect(t_rect* rect)
 {
     auto inside = component->getBounds().toDouble().reduced(borderthickness);
     *rect = { inside.getX(), inside.getY(), inside.getWidth(), inside.getHeight() };
+    return -1;
 }
 
-void t_jpopupholder::set_rect(const t_rect* r)
+int32_t t_jpopupholder::set_rect(const t_rect* r)
 {
     double t = borderthickness;
     component->setBounds(rounded({ r->x - t, r->y - t, r->width + 2 * t, r->height + 2 * t }));
+    return -1;
 }
 
 // The setter of the attributes that change the popup's face or layout.
@@ -311,12 +314,12 @@ void t_jpopupholder::set_up()
         .attribute<&X::borderthickness, set_and_lay_out>("borderthickness")
         .attribute<&X::bordercornersize, set_and_lay_out>("bordercornersize")
         .attribute<&X::bordercolor, set_color>("bordercolor")
-        .raw<&X::vis>("vis")
-        .raw<&X::invis>("invis")
-        .raw<&X::get_rect>("getrect")
-        .raw<&X::set_rect>("setrect")
-        .raw<&X::get_focus_component>("getdefaultfocuscomponent")
-        .raw<&X::get_peer>("getcomponentpeer")
+        .on<&X::vis>(to_window::vis)
+        .on<&X::invis>(to_window::invis)
+        .on<&X::get_rect>(to_window::getrect)
+        .on<&X::set_rect>(to_window::setrect)
+        .on<&X::get_focus_component>(to_window::getdefaultfocuscomponent)
+        .on<&X::get_peer>(to_window::getcomponentpeer)
         .raw<method_true>("paintsbackground")
         .raw<method_false>("notify")
         .raw<&X::help_ok>("helpok");

@@ -68,10 +68,10 @@ struct t_jpopupholder : kiv::Object {
     explicit t_jpopupholder(t_object* view);
     void closed() { component.reset(); }
 
-    void vis();
-    void invis();
-    void get_rect(t_rect* rect);
-    void set_rect(const t_rect* rect);
+    void vis(int32_t is_in_front);
+    void invis(int32_t is_closing);
+    int32_t get_rect(t_rect* rect);
+    int32_t set_rect(const t_rect* rect);
     void get_focus_component(juce::Component** c) { *c = nullptr; }      // it takes no keys
     void get_peer(juce::ComponentPeer** peer) { *peer = component->getPeer(); }
     void help_ok(int32_t* answer) { *answer = 0; }

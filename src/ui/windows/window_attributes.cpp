@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
@@ -48,9 +49,8 @@ static void set_title(KivTopLevelWindow& w, bool is_on)
 {
     juce::Component::SafePointer<juce::Component> self(&w);
     change<&Features::has_title>(w, is_on);
-    if (auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow);
-        is_object(active) && (!self || active != &w.object))
-        object_method(active, sym::bringtofront);
+    if (auto* active = object_attr_getobj(sym::kiv->thing, sym::activewindow); !self || active != &w.object)
+        to_window::bringtofront(active);
 }
 
 static bool is_fullscreen(KivTopLevelWindow& w) { return w.fillsScreen(); }

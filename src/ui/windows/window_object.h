@@ -27,6 +27,10 @@ struct t_jwind : kiv::Object {
     int32_t save();
     int32_t save_as();
 
+    // These two return 0 without a rectangle.
+    int32_t get_rect(t_rect* rect);
+    int32_t set_rect(const t_rect* rect);
+
     static void add_script_steps(kiv::Class<t_jwind>& c);
     static void add_attributes(kiv::Class<t_jwind>& c);
 
@@ -76,11 +80,9 @@ private:
     void previous_window(t_symbol*, kiv::Atoms);
     void next_window(t_symbol*, kiv::Atoms);
 
-    void show() { window->show(); }
-    void hide() { window->hide(); }
+    void vis(int32_t) { window->show(); }
+    void invis(int32_t) { window->hide(); }
     void update_component() { window->updateContent(); }
-    int32_t get_rect(t_rect* rect);
-    int32_t set_rect(const t_rect* rect);
     void set_fullscreen(t_object*, int32_t is_on) { window->setFillsScreen(is_on != 0); }
     void set_topmost(t_object*, int32_t is_on) { window->setTopmost(is_on != 0); }
     void bring_to_front() { window->bringToFront(); }
@@ -95,7 +97,7 @@ private:
     void repaint() { window->repaint(); }
     void retain() { ++refcount; }
     void release() { --refcount; }
-    int32_t can_close() { return window->features().has_close; }
+    bool can_close() { return window->features().has_close; }
     t_object* command_target() { return commandtarget; }
     t_object* window_owner() { return owner; }
     t_object* self() { return this; }
