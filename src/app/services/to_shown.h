@@ -6,12 +6,26 @@
 
 #include "core/atoms/known_symbols.h"
 
+namespace juce {
+class Component;
+}
+
 namespace to_shown {
 
 using kiv::Message;
 
 // The window in which it stands, or itself when it is one.
 inline constexpr Message<t_object*()> getwind { sym::getwind };
+
+// What fills its window. The answer is 0.
+inline constexpr Message<int32_t(juce::Component** component)> getcomponent { sym::getcomponent };
+
+inline constexpr Message<void()> vis { sym::vis };
+
+// ---- closing. It settles what becomes of changes: 2 they are discarded, 3 they need no saving, 4 it stays open, 0 the window asks the
+// user. What a view's owner answers is the view's answer, unless it is 0.
+inline constexpr Message<int32_t(const char* question, int16_t* settled)> okclose { sym::okclose };
+inline constexpr Message<void()> close { sym::close };
 
 // ---- saving. The answer is 0, or that of an owner who was asked in turn.
 inline constexpr Message<int32_t(int32_t* count, uint32_t** types)> gettypelist { sym::gettypelist };

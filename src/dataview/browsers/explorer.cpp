@@ -13,6 +13,7 @@
 
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/menu_dispatch.h"
+#include "app/services/to_shown.h"
 #include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
@@ -253,7 +254,7 @@ void Explorer::make_selected()
 
 void Explorer::close_after_creation()
 {
-    auto close = [](void* view, t_symbol*, int32_t, t_atom*) { object_method(view, sym::close); };
+    auto close = [](void* view, t_symbol*, int32_t, t_atom*) { to_shown::close(view); };
     if (m_window.view() && !m_owner_view && preferences_getlong("explorer_hideaftercreate"))
         defer_low(m_window.view(), close, nullptr, 0, nullptr);
 }

@@ -2,6 +2,7 @@
 #include <kiv/box.h>
 #include <kiv/console.h>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "patcher/model/patcher.h"
@@ -70,7 +71,7 @@ t_object* object_reveal(void* x, int32_t show) noexcept
         return opened ? opened : ask_for_view(p);
     if (!view)
         return ask_for_view(p);
-    object_method(view, sym::vis);
+    to_shown::vis(view);
     return view;
 }
 

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "app/services/to_shown.h"
 #include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
@@ -152,7 +153,7 @@ struct t_ostrinwind : kiv::Object {
             return;
         hide();
         juce::Component* child = nullptr;
-        object_method(assoc, sym::getcomponent, &child);
+        to_shown::getcomponent(assoc, &child);
         component->child = child;
         if (child) {
             child->setBounds(component->getLocalBounds());
@@ -234,7 +235,7 @@ struct t_ostrinwind : kiv::Object {
 
     void repaint() { component->repaint(); }
     void scroll_to(t_pt point) { object_method(assoc, sym::scrollto, point, 0); }
-    void close(t_symbol*, kiv::Atoms) { object_method(assoc, sym::close); }
+    void close(t_symbol*, kiv::Atoms) { to_shown::close(assoc); }
     void unselect() { component->giveFocusToHost(); }
     t_object* view() { return assoc; }
     t_object* itself() { return this; }
@@ -266,7 +267,7 @@ void ostrinwind_initclass()
         .on<&W::close>("close")
         .raw<&W::iterate>("iterate")
         .on<&W::view>(to_window::getassoc)
-        .raw<&W::itself>("getwind")
+        .on<&W::itself>(to_shown::getwind)
         .on<&W::native_handle>(to_window::getsyswind)
         .on<&W::get_peer>(to_window::getcomponentpeer)
         .raw<&W::unselect>("unselectdevice")

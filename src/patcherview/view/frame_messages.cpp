@@ -166,7 +166,7 @@ void put_in_drawer(View* v, View* tool)
     tool->window = v->window;
     tool->make_visible();
     juce::Component* component = nullptr;
-    object_method(tool, sym::getcomponent, &component);
+    to_shown::getcomponent(tool, &component);
     if (!v->frame || !is_object(tool))
         return;
     object_attr_setobj(v->drawercontroller, sym::activeview, tool);

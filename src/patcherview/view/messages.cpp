@@ -69,8 +69,8 @@ int32_t reply_content(View* v, juce::Component** c) { return reply_with(c, &v->c
 int32_t reply_frame(View* v, juce::Component** c) { return reply_with(c, v->frame.get()); }
 int32_t reply_component(View* v, juce::Component** c)
 {
-    if (v->owner && zgetfn(v->owner, sym::getcomponent))
-        return static_cast<int32_t>(object_method(v->owner, sym::getcomponent, c));
+    if (to_shown::getcomponent.is_answered_by(v->owner))
+        return to_shown::getcomponent(v->owner, c);
     *c = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
     return 0;
 }
@@ -184,13 +184,13 @@ void t_patcherview::set_up()
     add_frame_messages(c);
     add_picture_messages(c);
 
-    c.raw<&View::vis>("vis")
+    c.on<&View::vis>(to_shown::vis)
         .raw<&View::vis>("makefrontmost")
         .raw<&View::make_visible>("makevisible")
         .raw<&View::invis>("invis")
-        .raw<&View::close>("close")
+        .on<&View::close>(to_shown::close)
         .raw<&View::hide_window>("hidewindow")
-        .raw<&View::ok_close>("okclose")
+        .on<&View::ok_close>(to_shown::okclose)
         .raw<&View::activate>("activate")
         .raw<&View::notify>("notify")
         .on<&View::patcher_notify>("patchernotify")
@@ -208,7 +208,7 @@ void t_patcherview::set_up()
         .raw<reply_canvas>("patchercomponent")
         .raw<reply_content>("patchercontentcomponent")
         .raw<reply_frame>("getframecomponent")
-        .raw<reply_component>("getcomponent")
+        .on<reply_component>(to_shown::getcomponent)
         .raw<reply_box_component>("boxcomponent")
         .raw<reply_contained>("getcontainedcomponent")
         .raw<set_contained>("setcontainedcomponent")

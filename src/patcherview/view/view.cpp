@@ -12,6 +12,7 @@
 #include <optional>
 #include <utility>
 
+#include "app/services/to_shown.h"
 #include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -326,14 +327,12 @@ bool t_patcherview::gives_up_changes()
 // 0: what there is to save is the window's affair; 3: nothing needs saving; 4: the view stays open.
 int32_t t_patcherview::ok_close(const char* prompt, int16_t* answer)
 {
-    auto owner_has = [this](t_symbol* message) { return is_object(owner) && zgetfn(owner, message); };
-    if (owner_has(sym::okclose))
-        if (auto result = object_method(owner, sym::okclose, prompt, answer))
-            return static_cast<int32_t>(result);
+    if (int32_t result = to_shown::okclose(owner, prompt, answer))
+        return result;
     if (!answer)
         return 0;
-    bool asks_itself =
-        object_attr_getchar(this, sym::dirty) && !owner_has(sym::okclose) && !owner_has(sym::rawsave) && !owner_has(sym::saveto);
+    bool asks_itself = object_attr_getchar(this, sym::dirty) && !to_shown::okclose.is_answered_by(owner)
+        && !to_shown::rawsave.is_answered_by(owner) && !to_shown::saveto.is_answered_by(owner);
     *answer = patcher->window_view_count() > 1 ? 3 : asks_itself && !gives_up_changes() ? 4 : 0;
     return 0;
 }

@@ -114,12 +114,13 @@ void t_jed::get_wind(t_object** window)
         *window = wind;
 }
 
-void t_jed::ok_close(const char* question, int16_t* answer)
+int32_t t_jed::ok_close(const char* question, int16_t* answer)
 {
     constexpr int16_t close_it = 3;
     *answer = scratch ? close_it : 0;
     t_word ignored;
     ask_owner(sym::okclose, ignored, question, answer);
+    return 0;
 }
 
 void t_jed::set_visible(kiv::Atoms atoms)
@@ -431,16 +432,16 @@ void t_jed::set_up()
         .on<&t_jed::get_default_extension>(to_shown::getdefext)
         .on<&t_jed::get_default_type>(to_shown::getdeftype)
         .raw<&t_jed::get_wind>("getwind")
-        .raw<&t_jed::get_component>("getcomponent")
+        .on<&t_jed::get_component>(to_shown::getcomponent)
         .raw<&t_jed::get_path>("getpath")
-        .raw<&t_jed::vis>("vis")
+        .on<&t_jed::vis>(to_shown::vis)
         .raw<&t_jed::invis>("invis")
         .raw<&t_jed::normalize>("normalize")
         .on<&t_jed::set_text>(to_text_window::settext)
         .on<&t_jed::get_text>(to_text_window::gettext)
         .on<&t_jed::insert_text>(to_text_window::inserttext)
-        .raw<&t_jed::ok_close>("okclose")
-        .raw<&t_jed::close>("close")
+        .on<&t_jed::ok_close>(to_shown::okclose)
+        .on<&t_jed::close>(to_shown::close)
         .raw<&t_jed::close_window>("wclose")
         .on<&t_jed::saveto>(to_shown::saveto)
         .raw<&t_jed::update_command>("updatecommand")

@@ -64,7 +64,11 @@ struct t_jed : kiv::Object {
 
 private:
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
-    void get_component(juce::Component** component) { *component = frame.get(); }
+    int32_t get_component(juce::Component** component)
+    {
+        *component = frame.get();
+        return 0;
+    }
     void get_wind(t_object** window);
     int32_t get_path(t_pathid* out)
     {
@@ -76,7 +80,7 @@ private:
     int32_t get_default_extension(char* extension);
     int32_t get_default_type(uint32_t* type);
     int32_t get_types(int32_t* count, uint32_t** types);
-    void ok_close(const char* question, int16_t* answer);
+    int32_t ok_close(const char* question, int16_t* answer);
     void close() { object_free(this); }
     void close_window();
     int32_t update_command(t_symbol* command, int32_t* is_answered);

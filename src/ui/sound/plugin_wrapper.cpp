@@ -12,6 +12,7 @@
 #include <mutex>
 #include <string>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "files/paths/names.h"
@@ -260,7 +261,11 @@ private:
     }
 
     void close(t_symbol*, kiv::Atoms) { close_editor(); }
-    void get_component(juce::Component** component) { *component = m_window ? m_window->getContentComponent() : nullptr; }
+    int32_t get_component(juce::Component** component)
+    {
+        *component = m_window ? m_window->getContentComponent() : nullptr;
+        return 0;
+    }
 
     std::array<double, 4> get_window_rect()
     {
@@ -317,7 +322,7 @@ void PluginWrapper::set_up()
         .raw<&PluginWrapper::close_editor>("closeeditor")
         .raw<&PluginWrapper::close_editor>("notifyclose")
         .on<&PluginWrapper::close>("close")
-        .raw<&PluginWrapper::get_component>("getcomponent")
+        .on<&PluginWrapper::get_component>(to_shown::getcomponent)
         .raw<&PluginWrapper::get_identifiers>("getidtab")
         .raw<&PluginWrapper::set_parameter>("setparameter")
         .raw<&PluginWrapper::set_program>("setprogram")

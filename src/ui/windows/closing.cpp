@@ -98,9 +98,9 @@ t_jwind::Closing t_jwind::settle_changes()
     char question[1200];
     std::string name(text_of_owner(owner, { sym::filename, sym::name, sym::title }), 0, 1000);
     sprintf_tr(question, "Save changes to %s before closing?", name.c_str());
-    if (zgetfn(owner, sym::okclose)) {
+    if (to_shown::okclose.is_answered_by(owner)) {
         int16_t answer = 0;
-        object_method(owner, sym::okclose, question, &answer);
+        to_shown::okclose(owner, question, &answer);
         if (has_closed(owner))
             return Closing::ALONE;
         constexpr int16_t discard_it = 2, close_it = 3, refuse = 4;
@@ -171,8 +171,8 @@ bool t_jwind::may_close_with_document(Windows& closing)
     closing.push_back(this);
     if (!has_changes())
         return true;
-    if (!window->isVisible() && zgetfn(owner, sym::vis))
-        object_method(owner, sym::vis);      // so that the user sees what the question is about
+    if (!window->isVisible())
+        to_shown::vis(owner);      // so that the user sees what the question is about
     return !m_is_asked_about && settle_changes() != Closing::REFUSED;
 }
 
@@ -216,7 +216,7 @@ void t_jwind::close_unasked()
 {
     m_given_up = Closing::UNASKED;
     if (!is_held())
-        object_method(owner, sym::close);
+        to_shown::close(owner);
     else if (zgetfn(owner, sym::hidewindow))
         object_method(owner, sym::hidewindow);
     else

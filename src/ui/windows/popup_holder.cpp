@@ -2,6 +2,7 @@
 
 #include <kiv/attrargs.h>
 
+#include "app/services/to_shown.h"
 #include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
@@ -245,7 +246,10 @@ void t_jpopupholder::vis(int32_t)
     if (!std::exchange(was_shown, true)) {
         if (!button.isEmpty())
             component->setTopLeftPosition(button.getX() + button.getWidth() / 2 - component->getWidth() / 2, button.getBottom());
-        if (auto* owner = followownerview ? ask_for_component(ownerview, sym::getcomponent) : nullptr)
+        juce::Component* owner = nullptr;
+        if (followownerview)
+            to_shown::getcomponent(ownerview, &owner);
+        if (owner)
             component->follow(*owner->getTopLevelComponent());
         component->holdContent();
     }

@@ -6,6 +6,7 @@
 
 #include "app/kiv/kiv_menus.h"
 #include "app/menus/shortcut_watcher.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_rules.h"
 #include "core/object/object_range.h"
@@ -201,7 +202,7 @@ void KivTopLevelWindow::parentSizeChanged()      // the screens have changed
 void KivTopLevelWindow::updateContent()
 {
     juce::Component* content = nullptr;
-    object_method(object.owner, sym::getcomponent, &content);
+    to_shown::getcomponent(object.owner, &content);
     if (content)
         setContentNonOwned(content, false);
 }
