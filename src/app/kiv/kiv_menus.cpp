@@ -66,7 +66,7 @@ bool is_understood(t_symbol* command)
     return zgetfn(kiv, command) || object_attr_get(kiv, command);
 }
 
-t_word update_command(t_symbol* command, int32_t*)
+int32_t update_command(t_symbol* command, int32_t*)
 {
     if (command == sym::openrecent || command == sym::openrecentproject || command == sym::subwindow)
         refill_command(jcommand_lookup(command));

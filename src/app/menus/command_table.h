@@ -18,6 +18,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "app/menus/to_command_target.h"
 #include "core/atoms/atom.h"
 #include "system/events/event_context.h"
 
@@ -81,7 +82,7 @@ template<const auto& Commands, class X> void add_commands(kiv::Members<X>& c, Ot
 {
     add_more_commands<Commands>(c);
     if (others == OtherCommands::DISABLED)
-        c.template raw<update_own_command>("updatecommand");
+        c.template on<update_own_command>(to_command_target::updatecommand);
     else
-        c.template raw<update_or_pass_on>("updatecommand");
+        c.template on<update_or_pass_on>(to_command_target::updatecommand);
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 
+#include "app/menus/to_command_target.h"
 #include "app/services/clues.h"
 #include "app/services/to_shown.h"
 #include "app/services/to_window.h"
@@ -106,10 +107,10 @@ void jmenu_popupandprocess(t_jmenu* menu, t_object* window, int32_t x, int32_t y
 int32_t jcommand_callupdatecommand(t_object* owner, t_jcommand* command)
 {
     auto* receiver = living(command->target == sym::owner ? owner : command->target->thing);
-    if (!receiver || !zgetfn(receiver, sym::updatecommand))
-        return -1;
-    int32_t state = 0;
-    return int32_t(object_method(receiver, sym::updatecommand, command->name, &state));
+    int32_t is_known = 0;
+    return to_command_target::updatecommand.is_answered_by(receiver)
+        ? to_command_target::updatecommand(receiver, command->name, &is_known)
+        : -1;
 }
 
 static std::vector<t_jcommand*> commands_in(const t_jmenu* menu)

@@ -19,6 +19,7 @@
 #include "app/kiv/kiv_settings.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/menubar_script.h"
+#include "app/menus/to_command_target.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
@@ -392,7 +393,7 @@ static void make_receiver()
         for (auto* command :
             { "customabout", "customnew", "customopen", "customclose", "customsaveas", "customsave", "backtokiv" })
             c.on<&MenubarReceiver::forward>(command);
-        c.raw<&MenubarReceiver::updatecommand>("updatecommand");
+        c.on<&MenubarReceiver::updatecommand>(to_command_target::updatecommand);
         c.on<&MenubarReceiver::forward_index>("windowmenuindex").on<&MenubarReceiver::forward_item>("anything");
     }
     the_receiver = kiv::make<MenubarReceiver>();

@@ -10,6 +10,7 @@
 #include "app/kiv/kiv_messages.h"
 #include "app/lifecycle/identity.h"
 #include "app/menus/command_table.h"
+#include "app/menus/to_command_target.h"
 #include "app/services/tool_patcher.h"
 #include "core/atoms/known_symbols.h"
 
@@ -104,7 +105,9 @@ void SysAbout::add_boxes()
 
 void sysabout_initclass()
 {
-    kiv::Class<SysAbout>("sysabout", sym::nobox).raw<&SysAbout::notify>("notify").raw<update_own_command>("updatecommand");
+    kiv::Class<SysAbout>("sysabout", sym::nobox)
+        .raw<&SysAbout::notify>("notify")
+        .on<update_own_command>(to_command_target::updatecommand);
 }
 
 void sysabout_show()

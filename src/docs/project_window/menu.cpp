@@ -3,6 +3,7 @@
 #include <kiv/menus.h>
 
 #include "app/menus/menu_dispatch.h"
+#include "app/menus/to_command_target.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_window/window.h"
@@ -27,7 +28,7 @@ struct ProjectMenu : kiv::Object {
         auto* project = front_project();
         if (!project)
             jmenu_command_setstate(command, 0);
-        return project && (command == sym::showprojectwindow || object_method(project, sym::updatecommand, command, is_handled));
+        return project && (command == sym::showprojectwindow || to_command_target::updatecommand(project, command, is_handled));
     }
 
     void show_window(t_symbol*, kiv::Atoms)
@@ -58,7 +59,7 @@ void projectmenu_initclass()
 {
     {
         kiv::Class<ProjectMenu> c("project_menu", sym::nobox);
-        c.raw<&ProjectMenu::is_enabled>("updatecommand")
+        c.on<&ProjectMenu::is_enabled>(to_command_target::updatecommand)
             .on<&ProjectMenu::show_window>("showprojectwindow")
             .on<&ProjectMenu::toggle_details>("showitemdetails");
         for (auto* command : { "showprojectfolder", "showprojectinspector", "addnewfile", "addexistingfile", "projectsearchpaths",

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "app/menus/command_table.h"
+#include "app/menus/to_command_target.h"
 #include "app/services/tool_patcher.h"
 #include "core/text/translation.h"
 #include "dataview/windows/window_boxes.h"
@@ -25,7 +26,7 @@ public:
             .raw<&HubWindow::notify>("notify")
             .raw<&HubWindow::get_viewer>("getviewer")
             .raw<&HubWindow::view>("getpatcherview")
-            .raw<update_own_command>("updatecommand");
+            .on<update_own_command>(to_command_target::updatecommand);
     }
 
     explicit HubWindow(t_param_hub* hub)

@@ -3,6 +3,7 @@
 
 #include <kiv/jpatcher.h>
 
+#include "app/menus/to_command_target.h"
 #include "app/services/clues.h"
 #include "core/atoms/known_symbols.h"
 #include "patcher/cords/patchline.h"
@@ -255,7 +256,7 @@ void CanvasMouse::mouseUp(const juce::MouseEvent& e)
 {
     CanvasEvent event(m_canvas, EVENTVARIANT_MOUSE);
     if (int32_t state = 0; m_canvas.view->is_locked() && e.mods.isCtrlDown())
-        object_method(m_canvas.view, sym::updatecommand, sym::edit, &state);
+        to_command_target::updatecommand(m_canvas.view, sym::edit, &state);
     if (!m_press.is_down)
         return;
     auto& cords = *m_canvas.cord_drag;

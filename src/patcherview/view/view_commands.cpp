@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "app/menus/to_command_target.h"
 #include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -26,8 +27,6 @@
 namespace {
 
 using View = t_patcherview;
-
-t_object* owner_with(View* v, t_symbol* message) { return is_object(v->owner) && zgetfn(v->owner, message) ? v->owner : nullptr; }
 
 // An owner may stand behind several views: while it is asked, its "activeview" says for which.
 class ActiveView {
@@ -116,15 +115,12 @@ const Taker* taker_of(View* v, t_symbol* command)
 
 t_word is_enabled(View* v, t_symbol* name) { return taker_of(v, name) != nullptr; }
 
-// The owner comes before all takers but a text field that has the keyboard. Null when it has no such message.
-t_object* owner_to_ask(View* v, t_symbol* command, t_symbol* message)
-{
-    return can_edit_field(v, command) ? nullptr : owner_with(v, message);
-}
+// The owner comes before all takers but a text field that has the keyboard.
+t_object* owner_to_ask(View* v, t_symbol* command) { return can_edit_field(v, command) ? nullptr : v->owner; }
 
 t_word take_command(View* v, t_symbol* name, int32_t argc, t_atom* argv, t_atom* result)
 {
-    if (auto* owner = owner_to_ask(v, name, name)) {
+    if (auto* owner = owner_to_ask(v, name); is_object(owner) && zgetfn(owner, name)) {
         ActiveView active(owner, v);
         t_atom answer = as_atom(0);
         object_method_typed(owner, name, argc, argv, &answer);
@@ -148,15 +144,15 @@ t_word run_named_command(View* v, t_symbol* name, int32_t argc, t_atom* argv)
     return atom_getlong(&answer);
 }
 
-t_word update_command(View* v, t_symbol* name, int32_t*)
+int32_t update_command(View* v, t_symbol* name, int32_t*)
 {
     bool is_for_fonts = name == sym::showfontpanel || name == sym::hidefontpanel;
     if (!is_for_fonts && is_in_transaction(v))
         return 0;
     int32_t is_handled = 0;
-    if (auto* owner = owner_to_ask(v, name, sym::updatecommand)) {
+    if (auto* owner = owner_to_ask(v, name); to_command_target::updatecommand.is_answered_by(owner)) {
         ActiveView active(owner, v);
-        auto answer = object_method(owner, sym::updatecommand, name, &is_handled);
+        int32_t answer = to_command_target::updatecommand(owner, name, &is_handled);
         if (is_handled)
             return answer;
     }
@@ -239,7 +235,7 @@ void add_view_commands(kiv::Class<View>& c)
     c.on<take_command>("anything")
         .raw<run_named_command>("command")
         .raw<take_help_key>("helpkey")
-        .raw<update_command>("updatecommand")
+        .on<update_command>(to_command_target::updatecommand)
         .on<get_type_list>(to_shown::gettypelist)
         .on<get_default_type>(to_shown::getdeftype)
         .on<get_default_extension>(to_shown::getdefext)

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "app/menus/command_table.h"
+#include "app/menus/to_command_target.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -95,8 +96,7 @@ int32_t t_jed::update_command(t_symbol* command, int32_t* is_answered)
         return *can;
     int32_t own_flag = 0;
     auto* flag = is_answered ? is_answered : &own_flag;
-    t_word answer = 0;
-    if (ask_owner(sym::updatecommand, answer, command, flag) && *flag)
-        return int32_t(answer);
+    if (int32_t answer = to_command_target::updatecommand(owner, command, flag); *flag)
+        return answer;
     return object_commandenabled(this, command);
 }

@@ -9,6 +9,7 @@
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
 
+#include "app/menus/to_command_target.h"
 #include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -444,7 +445,7 @@ void t_jed::set_up()
         .on<&t_jed::close>(to_shown::close)
         .raw<&t_jed::close_window>("wclose")
         .on<&t_jed::saveto>(to_shown::saveto)
-        .raw<&t_jed::update_command>("updatecommand")
+        .on<&t_jed::update_command>(to_command_target::updatecommand)
         .on<&t_jed::take_font_of_panel>(to_font_target::fontinfochanged)
         .raw<&t_jed::repaint_status>("errorstatuschanged")
         .raw<&t_jed::get_error_status>("geterrorstatus")

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <string>
 
+#include "app/menus/to_command_target.h"
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
@@ -336,7 +337,7 @@ void PluginWrapper::set_up()
         .raw<&PluginWrapper::save_preset>("savepresetfile")
         .raw<&PluginWrapper::load_preset>("loadpresetfile")
         .raw<&PluginWrapper::get_preset_types>("presetfiletypes")
-        .raw<method_false>("updatecommand")
+        .on<method_false>(to_command_target::updatecommand)
         .raw<method_false>("setpower")
         .raw<method_true>("canclose");
     add_attributes(c);
