@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/services/to_watchpoint_list.h"
 #include "app/services/tracing.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -28,8 +29,7 @@ void wiretap_cleardisplays()
     for (auto* w : std::vector(wiretaps))
         if (is_object(w) && !w->cord->patcher->is_being_freed)
             redraw(w->cord);
-    if (listing_viewer)
-        object_method(listing_viewer, sym::redrawrows);
+    to_watchpoint_list::redrawrows(listing_viewer);
 }
 
 // ---- coming and going -----------------------------------------------------------------------------------------------
@@ -58,8 +58,8 @@ t_wiretap::t_wiretap(t_jpatchline* cord, int32_t id, int32_t mode)
 static t_object* wiretap_new(t_jpatchline* cord, int32_t id, int32_t mode)
 {
     auto* w = kiv::make<t_wiretap>(cord, id, mode);
-    if (w && listing_viewer)
-        object_method(listing_viewer, sym::addwiretap, w);
+    if (w)
+        to_watchpoint_list::addwiretap(listing_viewer, w);
     return w;
 }
 

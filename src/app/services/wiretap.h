@@ -54,5 +54,5 @@ const std::vector<t_wiretap*>& all_wiretaps();      // by their ids
 int32_t wiretap_count();
 void wiretap_cleardisplays();      // has all drawn again, after tracing was switched off
 
-// The one object that lists them is sent "addwiretap" with each new one, and "redrawrows". It may be null.
+// The one object that lists them hears of each new one (to_watchpoint_list.h). It may be null.
 void wiretap_setviewer(t_object* viewer);

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 
+#include "app/services/to_watchpoint_list.h"
 #include "app/services/tool_patcher.h"
 #include "app/services/wiretap.h"
 #include "core/atoms/atom.h"
@@ -189,8 +190,8 @@ void TapViewer::set_up()
         { .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
     c.attribute<&TapViewer::frgba2, jgraphics_attr_setrgba>("frgba2").about(
         { .default_value = "0.65 0.67 0.75 1.", .marks = "paint" });
-    c.raw<&TapViewer::add_row>("addwiretap")
-        .raw<&TapViewer::redraw_rows>("redrawrows")
+    c.on<&TapViewer::add_row>(to_watchpoint_list::addwiretap)
+        .on<&TapViewer::redraw_rows>(to_watchpoint_list::redrawrows)
         .on<&TapViewer::getrowobject>(to_client::getrowobject)
         .on<&TapViewer::columnclue>(to_client::columnclue, "columnclue")
         .on<&TapViewer::cell_kind>(to_client::rowcomponent, "menu_rowcomponent")
