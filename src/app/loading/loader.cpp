@@ -34,6 +34,7 @@
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/to_document.h"
 
 namespace {
 
@@ -177,8 +178,7 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
     auto* made = holds_dictionary(file) ? jpatcher_load(file.name, file.path, int32_t(arguments.size()), arguments.data())
                                         : run_messages(file, arguments, shows_text, format);
     made = refuse_when_memory_is_low(made, file);
-    if (made && zgetfn(made, sym::filename))
-        object_method(made, sym::filename, file.name, file.path, format);
+    to_document::filename(made, file.name, file.path, format);
     loading.has_made(made);
     return made;
 }

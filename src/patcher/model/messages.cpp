@@ -21,6 +21,7 @@
 #include "patcher/model/dropping.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/project_link.h"
+#include "patcher/model/to_document.h"
 #include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
 
@@ -511,7 +512,7 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::write>("appendtodictionary")
         .on<&t_jpatcher::save_in_box>(to_box::jsave)
         .on<&t_jpatcher::dispose>("dispose")
-        .raw<&t_jpatcher::set_file>("filename")
+        .on<&t_jpatcher::set_file>(to_document::filename)
         .raw<jpatcher_embedproject>("embedproject")
         .raw<jpatcher_updatepathids>("updatepathids")
         .on<&t_jpatcher::connect>("connect")
