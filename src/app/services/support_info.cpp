@@ -8,6 +8,7 @@
 
 #include "app/lifecycle/identity.h"
 #include "app/services/about.h"
+#include "app/services/to_clipboard.h"
 #include "core/atoms/known_symbols.h"
 
 static t_dictionary* information;
@@ -46,6 +47,6 @@ void kiv_copysupportinfotoclipboard()
     if (!clipboard)
         return;
     take_settings(sym::kiv->thing);
-    object_method(clipboard, sym::fromdictionary, information);
+    to_clipboard::fromdictionary(clipboard, information);
     object_free(clipboard);
 }

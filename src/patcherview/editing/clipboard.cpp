@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/services/to_clipboard.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
@@ -344,7 +345,7 @@ void clipboard_initclass()
         .raw<&Clipboard::clear>("clear")
         .raw<&Clipboard::get_image>("getimage")
         .raw<&Clipboard::to_dictionary>("todictionary")
-        .raw<&Clipboard::from_dictionary>("fromdictionary")
+        .on<&Clipboard::from_dictionary>(to_clipboard::fromdictionary)
         .raw<&Clipboard::from_dictionary_compressed>("fromdictionary_compress")
         .raw<&Clipboard::to_binbuf>("tobinbuf")
         .raw<&Clipboard::from_binbuf>("frombinbuf")

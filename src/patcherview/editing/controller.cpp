@@ -12,6 +12,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/settings/labels.h"
+#include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/prototype.h"
 #include "patcherview/editing/sizes_in_points.h"
 #include "patcherview/patcherview.h"
@@ -166,10 +167,7 @@ void t_jpatchercontroller::copy_history()
 {
     auto* d = dictionary_new();
     history->write(d);
-    if (auto* clipboard = object_new(sym::nobox, sym::clipboard)) {
-        object_method(clipboard, sym::fromdictionary, d);
-        object_free(clipboard);
-    }
+    clipboard_setdictionary(d, false);
     object_free(d);
 }
 
