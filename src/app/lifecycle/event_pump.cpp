@@ -25,6 +25,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/hooks.h"
+#include "core/messages/to_application.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
 #include "system/scheduler/systimer.h"
@@ -171,13 +172,13 @@ void kivapplication_initclass()
 {
     kiv::Class<ApplicationObject>("kivapplication", sym::nobox)
         .raw<&ApplicationObject::run>("run")
-        .raw<&ApplicationObject::quit>("quit")
+        .on<&ApplicationObject::quit>(to_application::quit)
         .raw<&ApplicationObject::notify>("notify");
     auto* application = kiv::make<ApplicationObject>();
     sym::kivapplication->thing = application;
     set_tracing_hooks();
     hooks.wait_for_user = [] {
-        object_method(sym::kivapplication->thing, sym::run);
+        static_cast<ApplicationObject*>(sym::kivapplication->thing)->run();
         return !juce::MessageManager::getInstance()->hasStopMessageBeenSent();
     };
     if (sym::kiv->thing)

@@ -10,6 +10,7 @@
 #include "app/lifecycle/single_copy.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
+#include "core/messages/to_application.h"
 
 static bool close_windows()
 {
@@ -71,6 +72,5 @@ void kiv_requestquit()
         return;
     }
     is_quit_requested = true;
-    if (auto* application = sym::kivapplication->thing)
-        object_method(application, sym::quit, 1);
+    to_application::quit(sym::kivapplication->thing, 1);
 }

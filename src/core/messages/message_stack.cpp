@@ -12,6 +12,7 @@
 #include "core/base/thread_state.h"
 #include "core/hooks.h"
 #include "core/messages/stack_guard.h"
+#include "core/messages/to_application.h"
 #include "core/messages/to_patcher.h"
 #include "core/object/object_range.h"
 
@@ -200,8 +201,7 @@ void debugger_resume() noexcept
         return;
     debugger.is_stepping = false;
     debugger.is_resuming = true;
-    if (auto* application = sym::kivapplication->thing)
-        object_method(application, sym::quit, 0);      // only the nested run
+    to_application::quit(sym::kivapplication->thing, 0);      // only the nested run
 }
 
 // ---- sends -----------------------------------------------------------------------------------------------------------------
