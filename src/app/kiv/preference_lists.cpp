@@ -9,6 +9,7 @@
 
 #include "app/kiv/kiv_messages.h"
 #include "app/menus/menu_filling.h"
+#include "app/services/to_inspector.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 
@@ -62,7 +63,7 @@ void prefeditors_fromcmd(int32_t id)
         || !class_findbyname(sym::nobox, sym::singleinspector))
         return;
     if (auto* inspector = object_new(sym::nobox, sym::singleinspector, sym::kiv->thing))
-        object_method(inspector, sym::showrow, item->data);
+        to_inspector::showrow(inspector, reinterpret_cast<t_symbol*>(item->data));
 }
 
 void open_editor_preference(t_symbol*, kiv::Atoms atoms)

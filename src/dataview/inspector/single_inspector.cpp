@@ -9,6 +9,7 @@
 #include <map>
 #include <utility>
 
+#include "app/services/to_inspector.h"
 #include "core/atoms/atom.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
@@ -301,7 +302,7 @@ void Single::set_up()
     kiv::Class<Single> c("singleinspector", sym::nobox);
     c.raw<&Single::notify>("notify")
         .raw<&Single::view_hidden>("patcherview_invis")
-        .raw<&Single::show_attribute>("showrow")
+        .on<&Single::show_attribute>(to_inspector::showrow)
         .on<&Single::common_tab_name>(to_inspector_window::getcommontabname)
         .on<&Single::common_tab_filter>(to_inspector_window::getcommontabfiltermethod)
         .on<&Single::give_font>(to_font_target::fontinfochanged)
