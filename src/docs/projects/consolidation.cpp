@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
@@ -21,9 +22,8 @@ namespace {
 
 void save_device(t_object* patcher)
 {
-    auto* view = object_attr_getobj(patcher, sym::firstview);
-    if (int32_t is_saved = 0; object_attr_getlong(patcher, sym::dirty) && view && zgetfn(view, sym::rawsave))
-        object_method(view, sym::rawsave, &is_saved);
+    if (int32_t is_saved = 0; object_attr_getlong(patcher, sym::dirty))
+        to_shown::rawsave(object_attr_getobj(patcher, sym::firstview), &is_saved);
 }
 
 // Closes the patchers of all items and notes their names. False when the user keeps one open, or the project has gone.
@@ -55,7 +55,7 @@ bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
     for (auto& [name, text] : x->open_texts()) {
         if (!is_object(text))
             continue;
-        object_method(text, sym::wclose);
+        text->close_window();
         if (is_object(text) || !is_object(x))
             return false;
         closed.push_back(name);

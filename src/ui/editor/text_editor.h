@@ -44,6 +44,7 @@ struct t_jed : kiv::Object {
     bool select_match(bool is_backwards);
     void vis();
     void invis();
+    void close_window();      // asks first when there are changes
 
     t_object* owner;
     t_jwind* wind = nullptr;
@@ -82,7 +83,6 @@ private:
     int32_t get_types(int32_t* count, uint32_t** types);
     int32_t ok_close(const char* question, int16_t* answer);
     void close() { object_free(this); }
-    void close_window();
     int32_t update_command(t_symbol* command, int32_t* is_answered);
     int32_t set_text(const char* text, t_symbol* set);
     int32_t get_text(char** text);
