@@ -137,15 +137,10 @@ void close_window(View* v)
         object_method_typed(v->window, sym::close, 0, nullptr, nullptr);
 }
 
-// Hands a message with two arguments to the view's window, if that understands it.
-t_word pass_to_window(View* v, t_symbol* message, t_word first, t_word second)
-{
-    return v->window && zgetfn(v->window, message) ? object_method(v->window, message, first, second) : 0;
-}
-void set_full_screen(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::fullscreen, sender, flag); }
-void set_topmost(View* v, t_word sender, t_word flag) { pass_to_window(v, sym::topmost, sender, flag); }
-void save_window(View* v, t_word text, t_word receiver) { pass_to_window(v, sym::savewindow, text, receiver); }
-void move_onto_display(View* v) { pass_to_window(v, sym::moveifoffdisplay, 0, 0); }
+void set_full_screen(View* v, t_object* sender, int32_t is_on) { to_window::fullscreen(v->window, sender, is_on); }
+void set_topmost(View* v, t_object* sender, int32_t is_on) { to_window::topmost(v->window, sender, is_on); }
+void save_window(View* v, t_binbuf* text, t_symbol* receiver) { to_window::savewindow(v->window, text, receiver); }
+void move_onto_display(View* v) { to_window::moveifoffdisplay(v->window); }
 
 // Boxes may have put windows of their own into this one.
 void leave_window(View* v) { v->send_to_boxes(sym::recreate_invis); }
@@ -162,7 +157,7 @@ t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv
     bool may_recreate = v->visible && argc > 0 && atom_getsym(argv) == sym::exec;
     juce::ScopedValueSetter recreating(v->is_recreating_window, may_recreate);
     v->skips_activation_notice |= may_recreate;
-    return object_method(v->window, selector, selector, argc, argv);
+    return to_window::window(v->window, selector, argc, argv);
 }
 
 }
@@ -226,10 +221,10 @@ void t_patcherview::set_up()
         .raw<subpatcher>("subpatcher")
         .on<forward_to_window>("window")
         .on<close_window>("wclose")
-        .raw<set_full_screen>("fullscreen")
-        .raw<set_topmost>("topmost")
-        .raw<save_window>("savewindow")
-        .raw<move_onto_display>("moveifoffdisplay")
+        .on<set_full_screen>(to_window::fullscreen)
+        .on<set_topmost>(to_window::topmost)
+        .on<save_window>(to_window::savewindow)
+        .on<move_onto_display>(to_window::moveifoffdisplay)
         .raw<leave_window>("recreate_invis")
         .raw<enter_window>("recreate_vis");
     // Menus and the find bar may send these; this edition has nothing to do for them.

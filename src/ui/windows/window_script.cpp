@@ -3,6 +3,7 @@
 #include <kiv/outlet.h>
 #include <kiv/post.h>
 
+#include "app/services/to_window.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -218,8 +219,8 @@ void t_jwind::save_window(t_binbuf* text, t_symbol* receiver)
 
 void t_jwind::add_script_steps(kiv::Class<t_jwind>& c)
 {
-    c.raw<&t_jwind::script>("window")
-        .raw<&t_jwind::save_window>("savewindow")
+    c.on<&t_jwind::script>(to_window::window)
+        .on<&t_jwind::save_window>(to_window::savewindow)
         .raw<&t_jwind::add_flags>("jw_flags")
         .raw<&t_jwind::add_own_word>("jw_title")
         .raw<&t_jwind::add_own_word>("jw_notitle")
