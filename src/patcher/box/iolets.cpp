@@ -13,6 +13,7 @@
 #include "core/object/object_range.h"
 #include "core/object/to_box.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "system/events/main_queue.h"
 
@@ -205,8 +206,8 @@ void jbox_rebind(t_jbox* b, t_object* x)
     b->outlets = nullptr;
     if (!x)
         return;
-    if (zgetfn(x, sym::imbed))
-        object_method(x, sym::imbed, b);
+    if (to_box::imbed.is_answered_by(x))
+        to_box::imbed(x, b);
     else
         jbox_iosetup(b, x);
 }

@@ -18,6 +18,9 @@ using kiv::Message;
 inline constexpr Message<bool(t_object* view, int32_t count, t_atom* files)> candropfiles { sym::candropfiles };
 inline constexpr Message<bool(t_object* view, t_pt place, int32_t count, t_atom* files)> dropfiles { sym::dropfiles };
 
+// It has got this box. An object that answers gives that its inlets and outlets itself.
+inline constexpr Message<void(t_jbox* box)> imbed { sym::imbed };
+
 // ---- what its document keeps
 inline constexpr Message<void(t_jbox* box, t_dictionary* d)> jsave { sym::jsave };      // adds to what is written of the box
 inline constexpr Message<void(t_dictionary* d)> appendtodictionary {

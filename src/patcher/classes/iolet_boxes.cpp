@@ -134,7 +134,7 @@ public:
         c.template attribute<&IoletBox::iolet>(name, read_only)
             .template attribute<&IoletBox::comment>("comment")
             .template raw<&IoletBox::index>("getindex")
-            .template raw<&IoletBox::imbed>("imbed")
+            .template on<&IoletBox::imbed>(to_box::imbed)
             .template raw<&IoletBox::paint>("paint")
             .template raw<&IoletBox::open_parent>("dblclick")
             .template raw<&IoletBox::open_parent>("mousedoubleclick")
