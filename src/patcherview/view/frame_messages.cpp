@@ -111,13 +111,8 @@ template<View* (View::*Find)()> int32_t reply_view(View* v, t_object** found)
 std::vector<t_jpatcher*> patcher_and_parents(View* v)
 {
     std::vector<t_jpatcher*> chain;
-    for (auto* p = v->patcher; p && std::ranges::find(chain, p) == chain.end();) {
+    for (auto* p = v->patcher; p && std::ranges::find(chain, p) == chain.end(); p = p->parent())
         chain.push_back(p);
-        t_object* above = p->parent();
-        if (auto* question = sym::parentpatcher; !above && is_object(p->owner) && zgetfn(p->owner, question))
-            above = reinterpret_cast<t_object*>(object_method(p->owner, question));
-        p = is_patcher(above) ? static_cast<t_jpatcher*>(above) : nullptr;
-    }
     return chain;
 }
 
