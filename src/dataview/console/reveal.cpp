@@ -5,6 +5,7 @@
 #include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "dataview/console/to_patcher_owner.h"
 #include "patcher/model/patcher.h"
 #include "patcherview/view/view.h"
 
@@ -35,9 +36,9 @@ static t_object* ask_for_view(t_jpatcher* p)
 static bool ask_owner(t_jpatcher* p, t_object** view)
 {
     auto* owner = object_attr_getobj(p, sym::owner);
-    if (!owner || !zgetfn(owner, sym::openassoc))
+    if (!to_patcher_owner::openassoc.is_answered_by(owner))
         return false;
-    *view = reinterpret_cast<t_object*>(object_method(owner, sym::openassoc, p));
+    *view = to_patcher_owner::openassoc(owner, p);
     return true;
 }
 
@@ -61,8 +62,7 @@ t_object* object_reveal(void* x, int32_t show) noexcept
 {
     auto* p = patcher_of(x);
     if (!p)      // the object may know who shows it
-        return show && zgetfn(x, sym::openassoc) ? reinterpret_cast<t_object*>(object_method(x, sym::openassoc, nullptr))
-                                                 : nullptr;
+        return show ? to_patcher_owner::openassoc(x, nullptr) : nullptr;
     auto* view = show && is_within_bpatcher(p) ? view_outside_bpatcher(p) : jpatcher_get_firstview(p);
     if (!show)
         return view;

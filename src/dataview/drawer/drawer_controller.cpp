@@ -11,6 +11,7 @@
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
 #include "dataview/browsers/explorer.h"
+#include "dataview/console/to_patcher_owner.h"
 #include "dataview/inspector/controller.h"
 #include "dataview/inspector/quickref.h"
 #include "files/preferences/preferences.h"
@@ -115,10 +116,9 @@ void DrawerController::select_tab(t_symbol* name)
 {
     EventContext context(EVENTCONTEXT_UI, m_owner, EVENTVARIANT_COMMAND);
     if (auto* assoc = m_owner->patcher->owner) {
-        t_word is_taken = 0;
+        int32_t is_taken = 0;
         m_active_name = name;
-        if (zgetfn(assoc, sym::drawertabclicked))
-            object_method(assoc, sym::drawertabclicked, m_owner, name, &is_taken);
+        to_patcher_owner::drawertabclicked(assoc, m_owner, name, &is_taken);
         if (is_taken || !is_object(this))
             return;
     }
