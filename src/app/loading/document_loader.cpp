@@ -11,6 +11,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
+#include "core/containers/to_dictionary.h"
 #include "core/text/translation.h"
 #include "files/markup/json.h"
 
@@ -88,7 +89,7 @@ t_object* jpatcher_load_fromdictionary_namespace(
     const char* name, t_pathid path, void* owner, int32_t argc, const t_atom* argv, t_symbol* name_space) noexcept
 {
     t_dictionary* d = nullptr;
-    if (!owner || object_method(owner, sym::getdictionary, sym::patcher, &d) != 0 || !d) {
+    if (to_dictionary::getdictionary(owner, sym::patcher, &d) != 0 || !d) {
         complain_of_missing_patcher(name, owner);
         return nullptr;
     }

@@ -16,6 +16,7 @@
 #include "core/atoms/to_value.h"
 #include "core/base/number.h"
 #include "core/containers/held_dictionary.h"
+#include "core/containers/to_dictionary.h"
 
 namespace {
 
@@ -771,7 +772,7 @@ void dictionary_initclass()
         .raw<dictionary_getatoms>("getatoms")
         .raw<dictionary_copyatoms>("copyatoms")
         .raw<dictionary_getatomarray>("getatomarray")
-        .raw<dictionary_getdictionary>("getdictionary")
+        .on<dictionary_getdictionary>(to_dictionary::getdictionary)
         .raw<dictionary_get_ex>("get_ex")
         .raw<dictionary_getentrycount>("getentrycount")
         .raw<dictionary_getkeys>("getkeys")
