@@ -33,6 +33,7 @@
 #include "ui/input/text_clipboard.h"
 #include "ui/panels/font_panel.h"
 #include "ui/panels/to_font_panel.h"
+#include "ui/windows/window_object.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ public:
     bool copy();
     void remove_selected();
     void inspect();
-    void send_to_window(const char* message);
+    void save_window(int32_t (t_jwind::*save)());
 
     t_object* target() const;
     t_object* sidebar_owner() const;      // the view in whose sidebar the target is; null for the console's own window
@@ -232,7 +233,11 @@ void KivWindow::inspect()
     }
 }
 
-void KivWindow::send_to_window(const char* message) { object_method(to_shown::getwind(window.view()), gensym(message)); }
+void KivWindow::save_window(int32_t (t_jwind::*save)())
+{
+    if (auto* x = as_jwind(to_shown::getwind(window.view())))
+        (x->*save)();
+}
 
 std::vector<t_object*> KivWindow::selectedboxes() const
 {
@@ -259,8 +264,8 @@ constexpr Command<KivWindow> commands[] = {
     { "copy", [](KivWindow& w) { w.copy(); }, has_selection },
     { "clr", [](KivWindow& w) { w.remove_selected(); }, has_selection },
     { "selectall", [](KivWindow& w) { jdataview_selectall(w.dataview(), w.target()); } },
-    { "windsaveas", [](KivWindow& w) { w.send_to_window("saveas"); }, has_window },
-    { "windsave", [](KivWindow& w) { w.send_to_window("save"); }, has_window },
+    { "windsaveas", [](KivWindow& w) { w.save_window(&t_jwind::save_as); }, has_window },
+    { "windsave", [](KivWindow& w) { w.save_window(&t_jwind::save); }, has_window },
     { "sortbytime",
         [](KivWindow& w) {
             jdataview_sort(w.dataview(), sym::order, 1);
