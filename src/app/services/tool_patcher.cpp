@@ -10,6 +10,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/watching.h"
 #include "files/paths/places.h"
 #include "graphics/drawing/display.h"
 #include "patcher/model/patcher.h"
@@ -75,15 +76,13 @@ t_object* make_tool_view(t_jpatcher* p, t_object* owner, t_symbol* window_class,
 void ToolPatcher::open(t_jpatcher* made)
 {
     close();      // the view of an older patcher may still be on its way out
-    m_patcher = made;
-    object_attach_byptr_register(m_owner, made, sym::nobox);
+    watch(m_owner, m_patcher, made);
 }
 
 t_object* ToolPatcher::make_view(t_symbol* window_class, t_dictionary* settings)
 {
     object_free(std::exchange(m_view, nullptr));
-    m_view = make_tool_view(m_patcher, m_owner, window_class, settings);
-    object_attach_byptr_register(m_owner, m_view, sym::nobox);
+    watch(m_owner, m_view, make_tool_view(m_patcher, m_owner, window_class, settings));
     return m_view;
 }
 
@@ -96,11 +95,8 @@ void ToolPatcher::show()
 
 bool ToolPatcher::was_freed(t_symbol* message, void* sender)
 {
-    if (message != sym::free || !sender)
-        return false;
-    if (sender == m_view)
-        m_view = nullptr;
-    return sender == m_patcher && std::exchange(m_patcher, nullptr);
+    forget_freed(message, sender, m_view);
+    return forget_freed(message, sender, m_patcher);
 }
 
 void ToolPatcher::keep_rect(double (&rect)[4]) const

@@ -13,6 +13,7 @@
 #include "core/atoms/atom.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "dataview/inspector/commands.h"
 #include "dataview/inspector/editing.h"
 #include "dataview/inspector/to_inspector_window.h"
@@ -141,8 +142,7 @@ void Single::notify(t_symbol*, t_symbol* message, void* sender, void* data)
     auto* attribute = changed_attribute(message, data);
     if (window.was_freed(message, sender)) {
         object_free(this);
-    } else if (message == sym::free && sender == inspectee) {
-        inspectee = nullptr;
+    } else if (forget_freed(message, sender, inspectee)) {
         object_free(this);
     } else if (message == sym::free) {
         forget(sender);

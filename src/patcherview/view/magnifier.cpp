@@ -111,8 +111,7 @@ void t_magnifier::copy_attribute(t_symbol* name, t_object* from, t_object* to)
 void t_magnifier::notify(t_symbol*, t_symbol* message, t_object* sender, void* data)
 {
     auto* attribute = changed_attribute(message, data);
-    if (message == sym::free && sender == floatingpatcherview)
-        floatingpatcherview = nullptr;
+    forget_freed(message, sender, floatingpatcherview);
     if (message == sym::free || (attribute == sym::visible && sender == patcherview))
         drop_view();
     else if (std::ranges::count(shared_attributes(), attribute))

@@ -20,6 +20,7 @@
 #include "core/base/thread_rules.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
@@ -454,8 +455,7 @@ void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object*
 {
     if (message == sym::free)
         remove_mouse_listener(this, static_cast<t_object*>(sender));
-    if (message == sym::free && sender == explorertarget)
-        explorertarget = nullptr;
+    forget_freed(message, sender, explorertarget);
     if (message == sym::endtransaction && canvas && systhread_ismainthread())
         refresh_toolbar();
     // The window shows by its title whether there is something to save.

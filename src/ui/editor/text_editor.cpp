@@ -13,6 +13,7 @@
 #include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/watching.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
 #include "graphics/text/font.h"
@@ -77,11 +78,7 @@ void t_jed::closed()
     m_errors.clear();
 }
 
-void t_jed::notify(t_symbol*, t_symbol* message, void* sender, void*)
-{
-    if (message == sym::free && sender == owner)
-        owner = nullptr;
-}
+void t_jed::notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, owner); }
 
 // ---- the window --------------------------------------------------------------------------------------------------------------
 

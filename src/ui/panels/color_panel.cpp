@@ -10,6 +10,7 @@
 #include "app/services/tool_patcher.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "files/io/file_dialogs.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -230,8 +231,8 @@ void ColorPanel::window_closes(void* patcher)
 void ColorPanel::notify(t_symbol*, t_symbol* message, t_object* sender, void* data)
 {
     t_rect r;
-    if (message == sym::free && sender == m_box) {
-        m_box = nullptr;
+    if (forget_freed(message, sender, m_box)) {
+        return;
     } else if (message == sym::free) {
         window_closes(sender);
     } else if (changed_attribute(message, data) == sym::rect && sender == view()

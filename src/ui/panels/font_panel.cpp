@@ -202,12 +202,11 @@ void FontPanel::notify(t_symbol*, t_symbol* message, t_object* sender, void* dat
     auto* attribute = changed_attribute(message, data);
     if (sender == sym::kiv->thing)
         return follow_application(attribute);
+    if (forget_freed(message, sender, m_client))
+        return set_targets({});
     if (sender != m_client)
         return;
-    if (message == sym::free) {
-        m_client = nullptr;
-        set_targets({});
-    } else if (message == sym::startdrag) {
+    if (message == sym::startdrag) {
         m_is_dragging = true;
     } else if (message == sym::enddrag) {
         m_is_dragging = false;

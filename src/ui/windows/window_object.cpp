@@ -13,6 +13,7 @@
 #include "core/attributes/access.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/graphics.h"
@@ -269,11 +270,9 @@ void t_jwind::screen_to_canvas(int32_t x, int32_t y, double* canvas_x, double* c
 
 void t_jwind::notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute)
 {
-    if (message == sym::free && sender == owner) {
-        if (commandtarget == owner)
-            commandtarget = nullptr;
-        owner = nullptr;
-    } else if (auto* name = changed_attribute(message, attribute)) {
+    if (forget_freed(message, sender, owner, commandtarget))
+        return;
+    if (auto* name = changed_attribute(message, attribute)) {
         bool is_title = sender == owner && (name == sym::dirty || name == sym::title);
         bool is_setting = sender == sym::kiv->thing && name == sym::allwindowsactive;
         if (!systhread_ismainthread() && (is_title || is_setting))
