@@ -5,6 +5,7 @@
 #include "core/base/debug.h"
 #include "core/hooks.h"
 #include "system/events/event_service.h"
+#include "system/events/later.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
@@ -20,17 +21,18 @@ static int32_t sched_disablequeue(int32_t is_disabled)
 
 static t_outlet* suspend_outlet;      // gets 0 on suspending and 1 on resuming; may be null
 
+template<bool is_active> static void send_activity()
+{
+    if (suspend_outlet)
+        outlet_int(suspend_outlet, is_active);
+}
+
 static void set_suspended(bool is_suspended, const char* name)
 {
     if (is_debugging)
         post("%s", name);
     is_scheduler_suspended = is_suspended;
-    t_atom is_active { ATOM_LONG, { .l = !is_suspended } };
-    auto send_state = [](void*, t_symbol*, int32_t, t_atom* argv) {
-        if (suspend_outlet)
-            outlet_int(suspend_outlet, argv->l);
-    };
-    defer_low(nullptr, send_state, nullptr, 1, &is_active);
+    is_suspended ? later<send_activity<false>>() : later<send_activity<true>>();
 }
 
 void sched_suspend() noexcept { set_suspended(true, "sched_suspend"); }

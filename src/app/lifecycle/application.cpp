@@ -21,6 +21,7 @@
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -85,7 +86,7 @@ Arguments with_full_names(Arguments arguments)
 }
 
 // Without a window that has menus the user could do nothing.
-void show_console_if_needed(void*, t_symbol*, int32_t, t_atom*)
+void show_console_if_needed()
 {
     for (int32_t i = 0; i < jwind_getcount(); ++i)
         if (auto* window = jwind_getat(i); window && object_attr_getlong(window, gensym("reallyhasmenu")))
@@ -161,7 +162,7 @@ int run_application(const Arguments& arguments, const Sequences& sequences)
     listen_to_later_starts(open_documents);
     open_documents(arguments);
     if (has_display())
-        defer_low(nullptr, show_console_if_needed, nullptr, 0, nullptr);
+        later<show_console_if_needed>();
     run_event_loop();
     stop_listening();
     close_documents();

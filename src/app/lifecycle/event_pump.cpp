@@ -28,6 +28,7 @@
 #include "core/messages/to_application.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
+#include "system/events/later.h"
 #include "system/scheduler/systimer.h"
 #include "system/threads/threads.h"
 
@@ -128,9 +129,7 @@ public:
     int32_t notify(t_symbol*, t_symbol* message, t_object* sender, t_object* attribute)
     {
         if (sender == sym::kiv->thing && changed_attribute(message, attribute) == sym::eventinterval)
-            defer(
-                this, [](void*, t_symbol*, int32_t, t_atom*) { start_event_timer(); }, nullptr, 0,
-                nullptr);      // from any thread
+            later<start_event_timer>();      // from any thread
         return 0;
     }
 

@@ -8,6 +8,7 @@
 
 #include "core/atoms/atom.h"
 #include "files/preferences/preferences.h"
+#include "system/events/later.h"
 #include "system/scheduler/systimer.h"
 
 namespace {
@@ -45,7 +46,7 @@ void overdrive_init()
 }
 
 // Shows overdrive in the menu. While somebody holds a lock the user can't change it.
-static void show_in_menu(void*, t_symbol*, int32_t, t_atom*)
+static void show_in_menu()
 {
     std::unique_lock lock(region);
     bool is_free = locks.total() == 0;
@@ -57,7 +58,7 @@ static void show_in_menu(void*, t_symbol*, int32_t, t_atom*)
 void kiv_setoverdrive(int32_t flag)
 {
     sched_setoverdrive(flag != 0);
-    defer(sym::kiv->thing, show_in_menu, nullptr, 0, nullptr);
+    later<show_in_menu>();
 }
 
 void kiv_preempt(int32_t flag)

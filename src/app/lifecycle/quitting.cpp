@@ -11,6 +11,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 #include "core/messages/to_application.h"
+#include "system/events/later.h"
 
 static bool close_windows()
 {
@@ -43,10 +44,9 @@ bool is_quit_asked() { return Request::is_there || is_request_waiting || is_requ
 OpenQuestion::OpenQuestion() { ++open_questions; }
 OpenQuestion::~OpenQuestion()
 {
-    auto request_again = [](void*, t_symbol*, int32_t, t_atom*) { kiv_requestquit(); };
     if (--open_questions == 0 && std::exchange(is_request_waiting, false)) {
         is_request_deferred = true;
-        defer_low(nullptr, request_again, nullptr, 0, nullptr);
+        later<kiv_requestquit>();
     }
 }
 

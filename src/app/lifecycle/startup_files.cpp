@@ -16,6 +16,7 @@
 #include "files/search/search_path.h"
 #include "objects/objects.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 
 using kiv::file_type;
 
@@ -74,9 +75,7 @@ void single_open()
 void kernel_init()
 {
     if (own_collective)
-        defer_low(
-            own_collective, [](void* x, t_symbol*, int32_t, t_atom*) { xpcoll_load(static_cast<t_collective*>(x), 0, nullptr); },
-            nullptr, 0, nullptr);
+        later<[](t_collective* x) { xpcoll_load(x, 0, nullptr); }>(own_collective);
 }
 
 // ---- onecopy --------------------------------------------------------------------------------------------------------------

@@ -1,11 +1,11 @@
 #include "app/menus/menubar_box.h"
 
 #include <kiv/binbuf.h>
+#include <kiv/deferred.h>
 #include <kiv/dialogs.h>
 #include <kiv/dictionary.h>
 #include <kiv/outlet.h>
 #include <kiv/post.h>
-#include <kiv/queue.h>
 
 #include <algorithm>
 #include <array>
@@ -26,6 +26,7 @@
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "patcher/box/to_box.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -99,31 +100,9 @@ public:
         object_free(m_bar);
     }
 
-    void turn(int32_t on)
-    {
-        t_atom flag = as_atom(on);
-        defer(
-            this,
-            [](void* x, t_symbol*, int32_t, t_atom* flag) {
-                static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(flag->l);
-            },
-            nullptr, 1, &flag);
-    }
-    void stop() { turn(0); }
-
     // Menus are the main thread's: what comes from others waits for it, in its order.
-    template<auto Method> void on_main_thread(t_symbol* message, kiv::Atoms atoms)
-    {
-        auto call = [](void* x, t_symbol* message, int32_t argc, t_atom* argv) {
-            (static_cast<Menubar*>(static_cast<t_object*>(x))->*Method)(message, { argv, size_t(argc) });
-        };
-        defer(this, call, message, int32_t(atoms.size()), const_cast<t_atom*>(atoms.data()));
-    }
-    template<auto Method> void change_item(int32_t menu, int32_t position, int32_t value)
-    {
-        auto atoms = atoms_of(menu, position, value);
-        on_main_thread<Method>(nullptr, atoms);
-    }
+    void turn(int32_t on) { kiv::on_main_thread<&Menubar::turn_now>(this, on); }
+    void stop() { turn(0); }
 
     // ---- the script's messages that change a menu ------------------------------------------------------------------------
     void menutitle(t_symbol* s, kiv::Atoms atoms)
@@ -145,8 +124,7 @@ public:
             show(*menu, menu->items.back(), shown);
         jcommand_buildaccelerators();
     }
-    void end() { on_main_thread<&Menubar::end_script>(nullptr, {}); }
-    void end_script(t_symbol*, kiv::Atoms)
+    void end()
     {
         if (m_is_reading && sym::hash_X->thing == this)
             sym::hash_X->thing = nullptr;
@@ -179,12 +157,18 @@ public:
     }
 
     // ---- while it is on --------------------------------------------------------------------------------------------------
-    void checkitem(t_symbol*, kiv::Atoms atoms) { jmenu_checkitematposition(atoms[1].l, shown_menu(atoms[0].l), atoms[2].l); }
-    void enableitem(t_symbol*, kiv::Atoms atoms) { jmenu_enableitematposition(atoms[1].l, shown_menu(atoms[0].l), atoms[2].l); }
-    void markitem(t_symbol*, kiv::Atoms atoms)
+    void checkitem(int32_t menu, int32_t position, int32_t value)
     {
-        auto* shown = shown_menu(atoms[0].l);
-        if (shown && atoms[1].l >= 1 && size_t(atoms[1].l) <= shown->items.size())
+        jmenu_checkitematposition(position, shown_menu(menu), value);
+    }
+    void enableitem(int32_t menu, int32_t position, int32_t value)
+    {
+        jmenu_enableitematposition(position, shown_menu(menu), value);
+    }
+    void markitem(int32_t menu, int32_t position, int32_t)
+    {
+        auto* shown = shown_menu(menu);
+        if (shown && position >= 1 && size_t(position) <= shown->items.size())
             error("sysmenu_setmark: not implemented on windows yet");
     }
 
@@ -210,9 +194,7 @@ public:
         else if (message == sym::windowmenuindex)
             outlet_int(m_shown[WINDOW_MENU].out, number);
         else if (message == sym::backtokiv)
-            defer_low(
-                this, [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Menubar*>(static_cast<t_object*>(x))->turn_now(0); },
-                nullptr, 0, nullptr);
+            later<&Menubar::turn_now>(this, 0);
     }
 
     void assist(void*, int32_t kind, int32_t index, char* text)
@@ -410,21 +392,21 @@ void menubar_initclass()
         .on<&Menubar::stop>("stop")
         .on<&Menubar::save>(to_box::save)
         .raw<&Menubar::dblclick>("dblclick")
-        .on<&Menubar::on_main_thread<&Menubar::about>>("about")
-        .on<&Menubar::on_main_thread<&Menubar::about>>("apple")
+        .on<kiv::on_main_thread<&Menubar::about>>("about")
+        .on<kiv::on_main_thread<&Menubar::about>>("apple")
         .on<&Menubar::open>("open")
         .on<&Menubar::newitem>("newitem")
         .on<&Menubar::saveas>("saveas")
         .on<&Menubar::closeitem>("closeitem")
-        .on<&Menubar::on_main_thread<&Menubar::add_to_fixed_menu>>("file")
-        .on<&Menubar::on_main_thread<&Menubar::add_to_fixed_menu>>("edit")
-        .on<&Menubar::on_main_thread<&Menubar::menutitle>>("menutitle")
-        .on<&Menubar::on_main_thread<&Menubar::item>>("item")
-        .on<&Menubar::on_main_thread<&Menubar::append>>("append")
-        .on<&Menubar::end>("end")
-        .on<&Menubar::change_item<&Menubar::checkitem>>("checkitem")
-        .on<&Menubar::change_item<&Menubar::enableitem>>("enableitem")
-        .on<&Menubar::change_item<&Menubar::markitem>>("markitem")
+        .on<kiv::on_main_thread<&Menubar::add_to_fixed_menu>>("file")
+        .on<kiv::on_main_thread<&Menubar::add_to_fixed_menu>>("edit")
+        .on<kiv::on_main_thread<&Menubar::menutitle>>("menutitle")
+        .on<kiv::on_main_thread<&Menubar::item>>("item")
+        .on<kiv::on_main_thread<&Menubar::append>>("append")
+        .on<kiv::on_main_thread<&Menubar::end>>("end")
+        .on<kiv::on_main_thread<&Menubar::checkitem>>("checkitem")
+        .on<kiv::on_main_thread<&Menubar::enableitem>>("enableitem")
+        .on<kiv::on_main_thread<&Menubar::markitem>>("markitem")
         .raw<&Menubar::notify>("notify")
         .raw<&Menubar::assist>("assist");
 }

@@ -27,6 +27,7 @@
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
+#include "system/events/later.h"
 #include "ui/input/keyboard.h"
 #include "ui/markup/to_markup.h"
 
@@ -254,9 +255,8 @@ void Explorer::make_selected()
 
 void Explorer::close_after_creation()
 {
-    auto close = [](void* view, t_symbol*, int32_t, t_atom*) { to_shown::close(view); };
     if (m_window.view() && !m_owner_view && preferences_getlong("explorer_hideaftercreate"))
-        defer_low(m_window.view(), close, nullptr, 0, nullptr);
+        later<[](t_object* view) { to_shown::close(view); }>(m_window.view());
 }
 
 // ---- what the boxes say -----------------------------------------------------------------------------------------------------
@@ -264,11 +264,10 @@ void Explorer::close_after_creation()
 void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
     if (message == sym::free && sender == m_window.view()) {      // nobody can see the patcher any more
-        defer_low(
-            release_patcher(), [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
+        later<object_free>(release_patcher());
     } else if (m_window.was_freed(message, sender)) {
         release_patcher();
-    } else if (message == sym::free && sender == m_target) {
+    } else if (forget_freed(message, sender, m_target)) {
         set_target(nullptr, 0, 0);
     } else if (!m_window) {
         return;

@@ -14,6 +14,7 @@
 #include "dataview/inspector/to_inspector_window.h"
 #include "dataview/inspector/to_tab.h"
 #include "dataview/windows/window_boxes.h"
+#include "system/events/later.h"
 #include "system/scheduler/systimer.h"
 #include "ui/menus/popup_menu.h"
 
@@ -175,9 +176,8 @@ void InspectorWindow::pop_up_categories(t_symbol* tab, double offset)
     int32_t chosen = jpopupmenu_popup_atrect(menu, x + offset, y, rect.width - offset, rect.height);
     jpopupmenu_destroy(menu);
     m_menu_end = raw_time();
-    auto open = [](void* box, t_symbol* category, int32_t, t_atom*) { static_cast<t_inspector*>(box)->open_only(category); };
     if (chosen > 0 && inspector)
-        defer_low(inspector, open, categories[size_t(chosen) - 1], 0, nullptr);
+        later<&t_inspector::open_only>(inspector, categories[size_t(chosen) - 1]);
 }
 
 // ---- columns ------------------------------------------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/table/component.h"
+#include "system/events/later.h"
 
 void t_jdataview::notify(t_symbol* message, const void* data)
 {
@@ -45,11 +46,11 @@ void jdataview_patchervis(t_jdataview* dv, void* view, t_jbox* box) noexcept
         component->list().setScrollBarsShown(dv->showvscroll, dv->showhscroll);
     if (auto* column = std::exchange(dv->pendingsortcolumn, nullptr))
         component->handleNotification(sym::sortcolumn, column);
-    auto find_canvases = [](void* x, t_symbol*, int32_t, t_atom*) {
-        for (auto* c : std::vector(static_cast<t_jdataview*>(x)->components))
+    auto find_canvases = [](t_jdataview* dv) {
+        for (auto* c : std::vector(dv->components))
             c->listenToCanvas();
     };
-    defer_low(dv, find_canvases, nullptr, 0, nullptr);
+    later<find_canvases>(dv);
 }
 
 // A box that is freed may have freed its table before its views go.

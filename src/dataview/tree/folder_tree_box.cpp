@@ -1,7 +1,7 @@
 // The box "jdatatreetest", for trying the data tree by hand: it shows the first folder of the search path, and posts whatever the
 // tree asks of it.
+#include <kiv/deferred.h>
 #include <kiv/post.h>
-#include <kiv/queue.h>
 #include <kiv/uibox.h>
 
 #include <algorithm>
@@ -120,13 +120,9 @@ void FolderTreeBox::closed()
 
 void FolderTreeBox::show_root(int32_t flag)
 {
-    auto show = [](void* x, t_symbol*, int32_t, t_atom* is_shown) {
-        for (auto [view, tree] : static_cast<FolderTreeBox*>(static_cast<t_object*>(x))->m_trees)
-            if (tree->component)
-                tree->component->setRootItemVisible(atom_getlong(is_shown) != 0);
-    };
-    t_atom atom = as_atom(flag);
-    defer(this, show, nullptr, 1, &atom);
+    for (auto [view, tree] : m_trees)
+        if (tree->component)
+            tree->component->setRootItemVisible(flag != 0);
 }
 
 int32_t FolderTreeBox::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
@@ -143,7 +139,7 @@ void FolderTreeBox::set_up()
         .raw<&FolderTreeBox::remove_view>("freepatcherview")
         .raw<&FolderTreeBox::notify>("notify")
         .raw<method_false>("paint")
-        .on<&FolderTreeBox::show_root>("showroot")
+        .on<kiv::on_main_thread<&FolderTreeBox::show_root>>("showroot")
         .about("patching_rect", { .default_value = "0. 0. 200. 200." });
 }
 

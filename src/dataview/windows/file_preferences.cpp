@@ -16,6 +16,7 @@
 #include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
 #include "objects/common/conversions.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -140,11 +141,8 @@ void PathViewer::set_path(t_word slot, t_symbol* folder)
         to_path_client::pathslot_removeslot(m_client, int32_t(slot));
     else
         to_path_client::pathslot_setpath(m_client, int32_t(slot), folder);
-    auto refresh = [](void* x, t_symbol*, int32_t, t_atom*) {      // deferred: the cell that sent the message is still at work
-        auto* viewer = static_cast<PathViewer*>(static_cast<t_object*>(x));
-        viewer->show(viewer->m_client);
-    };
-    defer_low(static_cast<t_object*>(this), refresh, nullptr, 0, nullptr);
+    auto refresh = [](PathViewer* viewer) { viewer->show(viewer->m_client); };
+    later<refresh>(this);      // the cell that sent the message is still at work
 }
 
 void PathViewer::set_up()

@@ -16,6 +16,7 @@
 #include "dataview/windows/window_table.h"
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
+#include "system/events/later.h"
 #include "system/midi/to_midi_box.h"
 
 namespace {
@@ -204,11 +205,7 @@ void open_now()
 
 }
 
-void midisetup_open()
-{
-    defer_low(
-        nullptr, [](void*, t_symbol*, int32_t, t_atom*) { open_now(); }, nullptr, 0, nullptr);
-}
+void midisetup_open() { later<open_now>(); }
 
 void midisetupwindow_init()
 {

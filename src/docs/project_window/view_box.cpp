@@ -1,5 +1,5 @@
 // The box "projectview", which holds the client and hands it to a component in each patcher view.
-#include <kiv/queue.h>
+#include <kiv/deferred.h>
 #include <kiv/uibox.h>
 
 #include <memory>
@@ -93,7 +93,7 @@ void t_projectview::forget_view(t_object* view)
 
 int32_t t_projectview::notify(t_symbol* name, t_symbol* message, void* sender, void* data)
 {
-    if (message == sym::free && sender == m_model)
+    if (forget_freed(message, sender, m_model))
         use_client(nullptr);
     forget_freed(message, sender, m_watched_view);
     if (sender == m_watched_view && changed_attribute(message, data) == sym::visiblecanvasrect) {
@@ -109,21 +109,14 @@ int32_t t_projectview::notify(t_symbol* name, t_symbol* message, void* sender, v
 
 void t_projectview::set_row_height(double height)
 {
-    auto set = [](void* x, t_symbol*, int32_t, t_atom* value) {
-        ProjectViewComponent::setRowHeight(atom_getfloat(value));
-        jbox_redraw(from(x));
-    };
-    t_atom value = as_atom(height);
-    defer(this, set, nullptr, 1, &value);
+    ProjectViewComponent::setRowHeight(height);
+    jbox_redraw(this);
 }
 
 void t_projectview::refresh()
 {
-    auto projectview_rebuild = [](void* x, t_symbol*, int32_t, t_atom*) {
-        from(x)->m_components.each([](auto& component) { component.rebuild(); });
-        jbox_redraw(from(x));
-    };
-    defer(this, projectview_rebuild, nullptr, 0, nullptr);
+    m_components.each([](auto& component) { component.rebuild(); });
+    jbox_redraw(this);
 }
 
 // A drag reads the name of its item from the result.
@@ -163,8 +156,8 @@ void t_projectview::set_up()
         .raw<&View::watch_view>("patcherview_vis")
         .raw<&View::forget_view>("patcherview_invis")
         .raw<&View::notify>("notify")
-        .on<&View::set_row_height>("size")
-        .on<&View::refresh>("refresh")
+        .on<kiv::on_main_thread<&View::set_row_height>>("size")
+        .on<kiv::on_main_thread<&View::refresh>>("refresh")
         .raw<&View::get_name>("getname")
         .on<&View::set_name>(to_project_view::setname)
         .on<&View::get_selection>(to_project_view::getselection)

@@ -29,6 +29,7 @@
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/view.h"
+#include "system/events/later.h"
 #include "ui/markup/markup.h"
 #include "ui/markup/to_markup.h"
 #include "ui/windows/window_shape.h"
@@ -233,12 +234,12 @@ void t_helpover::notify(t_symbol*, t_symbol* message, void* sender, void*)
 // The page is shown when the overlay has gone.
 void t_helpover::open_documentation()
 {
-    auto show_page = [](void* kiv, t_symbol*, int32_t, t_atom*) {
+    auto show_page = [] {
         t_atom page = as_atom(sym::operators_page);
-        object_method_typed(kiv, sym::showdoc, 1, &page, nullptr);
+        object_method_typed(sym::kiv->thing, sym::showdoc, 1, &page, nullptr);
     };
     end_later();
-    defer_low(sym::kiv->thing, show_page, nullptr, 0, nullptr);
+    later<show_page>();
 }
 
 void t_helpover::set_up()

@@ -1,6 +1,6 @@
 // The box "rolodex": an index strip with a tab for each letter. Whoever is attached to it hears of its attribute "selectedtab".
 #include <kiv/convenience.h>
-#include <kiv/queue.h>
+#include <kiv/deferred.h>
 
 #include <algorithm>
 #include <memory>
@@ -32,8 +32,6 @@ public:
     int32_t highlighted = 0;      // setting the attribute doesn't move it
 
 private:
-    void take_int(int32_t tab);
-
     BoxComponents<RolodexComponent> m_views;
     int32_t m_selected_tab = 0;
     t_symbol* m_font_name = sym::empty;
@@ -105,20 +103,11 @@ void t_rolodex::select(int32_t tab)
     object_attr_setlong(this, sym::selectedtab, tab);
 }
 
-void t_rolodex::take_int(int32_t tab)
-{
-    auto run = [](void* x, t_symbol*, int32_t, t_atom* argv) {
-        static_cast<t_rolodex*>(static_cast<t_object*>(x))->select(argv->l);
-    };
-    t_atom number = as_atom(tab);
-    defer(this, run, nullptr, 1, &number);
-}
-
 void t_rolodex::set_up()
 {
     kiv::BoxClass<t_rolodex> c("rolodex");
     add_component_messages(c);
-    c.on<&t_rolodex::take_int>("int")
+    c.on<kiv::on_main_thread<&t_rolodex::select>>("int")
         .attribute<&t_rolodex::m_font_name>("fontname")
         .attribute<&t_rolodex::m_selected_tab>("selectedtab");
 }

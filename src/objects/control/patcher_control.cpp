@@ -15,6 +15,7 @@
 #include "patcher/box/to_box.h"
 #include "patcher/hooks.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -111,24 +112,18 @@ public:
             },
             how, int32_t(atoms.size()), atoms.data());
     }
-    void help(t_symbol* class_name)
-    {
-        defer_low(
-            this, [](void*, t_symbol* name, int32_t, t_atom*) { classname_openhelp(name->name); }, class_name, 0, nullptr);
-    }
+    void help(t_symbol* class_name) { later<&PatcherControl::open_help>(this, class_name); }
 
 private:
+    void open_help(t_symbol* class_name) { classname_openhelp(class_name->name); }
     void send_to_subpatchers(t_symbol* message, int32_t a = 0, int32_t b = 0)
     {
-        auto atoms = atoms_of(a, b);
-        defer_low(
-            this,
-            [](void* x, t_symbol* message, int32_t, t_atom* argv) {
-                auto* self = static_cast<PatcherControl*>(static_cast<t_object*>(x));
-                if (is_object(self->m_patcher))
-                    outlet_msg(self->m_out, object_classname(self->m_patcher), message, argv[0].l, argv[1].l);
-            },
-            message, atoms.size(), atoms.data());
+        later<&PatcherControl::send_now>(this, message, a, b);
+    }
+    void send_now(t_symbol* message, int32_t a, int32_t b)
+    {
+        if (is_object(m_patcher))
+            outlet_msg(m_out, object_classname(m_patcher), message, a, b);
     }
 
     t_object* m_patcher;

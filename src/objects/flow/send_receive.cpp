@@ -19,6 +19,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "system/events/later.h"
 #include "system/names/relay.h"
 
 namespace {
@@ -131,14 +132,9 @@ public:
     void set(kiv::Optional<t_symbol*> name)
     {
         if (on_main_thread())
-            return listen_to(name);
-        t_atom atom = as_atom(name.value);
-        defer_low(
-            this,
-            [](void* x, t_symbol*, int32_t, t_atom* argv) {
-                static_cast<Receive*>(static_cast<t_object*>(x))->listen_to(argv->s);
-            },
-            sym::set, 1, &atom);
+            listen_to(name);
+        else
+            later<&Receive::listen_to>(this, name.value);
     }
 
     void assist(void*, int32_t kind, int32_t, char* text)

@@ -17,6 +17,7 @@
 #include "files/paths/names.h"
 #include "objects/midi/midi_system.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 #include "system/midi/port_settings.h"
 #include "system/system.h"
 
@@ -184,8 +185,7 @@ void MidiSystem::set_up_drivers()
 
 void MidiSystem::open()
 {
-    defer_low(
-        this, [](void*, t_symbol*, int32_t, t_atom*) { midi_hooks.open_setup_window(); }, nullptr, 0, nullptr);
+    later<[] { midi_hooks.open_setup_window(); }>();
 }
 
 template<auto field> void MidiSystem::set(t_symbol* list, int32_t index, int32_t value)

@@ -26,6 +26,7 @@
 #include "objects/visual/preset_box.h"
 #include "patcher/box/box.h"
 #include "patcher/box/to_box.h"
+#include "system/events/later.h"
 
 // ---- what objects say of themselves ------------------------------------------------------------------------------
 static t_binbuf* stored_messages() { return reinterpret_cast<t_binbuf*>(sym::_preset->thing); }
@@ -372,11 +373,7 @@ bool PresetBox::send_to_storage(t_symbol* selector, kiv::Atoms atoms)
 
 void PresetBox::set_storage(kiv::Atoms atoms)
 {
-    t_atom name = as_atom(atoms.empty() ? sym::empty : symbol_from(atoms[0]));
-    auto call = [](void* x, t_symbol*, int32_t, t_atom* argv) {
-        static_cast<PresetBox*>(static_cast<t_object*>(x))->bind(argv->s);
-    };
-    defer_low(this, call, nullptr, 1, &name);
+    later<&PresetBox::bind>(this, atoms.empty() ? sym::empty : symbol_from(atoms[0]));
 }
 
 void PresetBox::unbind()

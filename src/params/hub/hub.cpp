@@ -1,5 +1,6 @@
 // The hub's life, its sets of parameters, and the focus.
 #include "params/hub/hub.h"
+#include "core/object/watching.h"
 
 #include <kiv/post.h>
 
@@ -13,6 +14,7 @@
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
+#include "system/events/later.h"
 
 using Parameters = std::vector<t_param_object*>;
 
@@ -82,8 +84,7 @@ t_param_hub::t_param_hub(t_jpatcher* patcher)
     if (t_dictionary* names = nullptr; object_obex_lookup(patcher, sym::_parameter_names, &names) == 0 && names)
         keep_saved_names(this, names);
     make_parameter_registry(this);
-    defer_low(
-        this, [](void* x, t_symbol*, int32_t, t_atom*) { free_inner_hubs(as_hub(x)); }, nullptr, 0, nullptr);
+    later<free_inner_hubs>(this);
 }
 
 // Frees the placeholders. The other parameters are their boxes' again.
@@ -257,9 +258,7 @@ void t_param_hub::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
     if (message == sym::free && sender == patcher) {
         leave_patcher(this);
-    } else if (message == sym::free && sender == window) {
-        window = nullptr;
-    } else if (message == sym::free) {
+    } else if (message == sym::free && !forget_freed(message, sender, window)) {
         change_sets(this, [&](t_param_set& set) { std::ranges::replace(set.remotes, static_cast<t_object*>(sender), nullptr); });
     } else if (sender == patcher && message == sym::loadbang_start) {
         free_inner_hubs(this);

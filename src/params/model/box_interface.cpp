@@ -11,6 +11,7 @@
 #include "params/model/box_attributes.h"
 #include "params/model/values.h"
 #include "system/events/event_context.h"
+#include "system/events/later.h"
 
 // ---- settings by number ---------------------------------------------------------------------------------------------
 
@@ -164,9 +165,12 @@ static t_param_object* parameter_with_value(void* x)
 
 static void begin_gesture(const t_param_object* p)
 {
-    auto send = [](void* device, t_symbol* message, int32_t, t_atom*) { object_method(device, message); };
-    if (auto* device = device_of(p))
-        defer(device, send, sym::begingesture, 0, nullptr);
+    constexpr auto tell = [](t_object* device) { object_method(device, sym::begingesture); };
+    auto* device = device_of(p);
+    if (device && systhread_ismainthread())
+        tell(device);
+    else if (device)
+        later<tell>(device);
 }
 
 static int32_t exchange_number(t_param_object* p, int32_t which, double& normalised, double& value)

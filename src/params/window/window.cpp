@@ -11,6 +11,7 @@
 #include "core/text/translation.h"
 #include "dataview/windows/window_boxes.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -62,9 +63,8 @@ private:
     ToolPatcher m_window { this };
 };
 
-void show_now(void* x, t_symbol*, int32_t, t_atom*)
+void show_now(t_param_hub* hub)
 {
-    auto* hub = static_cast<t_param_hub*>(static_cast<t_object*>(x));
     if (!kiv::class_of<HubWindow>) {      // a box class can't be made as early as the hub's
         param_hub_windata_initclass();
         HubWindow::set_up();
@@ -79,4 +79,4 @@ void show_now(void* x, t_symbol*, int32_t, t_atom*)
 
 }
 
-void show_parameters_window(t_param_hub* hub) { defer(hub, show_now, nullptr, 0, nullptr); }
+void show_parameters_window(t_param_hub* hub) { systhread_ismainthread() ? show_now(hub) : later<show_now>(hub); }

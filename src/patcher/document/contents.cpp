@@ -17,6 +17,7 @@
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/model/loadbang_queue.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -155,8 +156,7 @@ static void change_into(t_jpatcher* p, t_dictionary* document)
     attr_dictionary_process(p, document);
     p->load_contents(document);
     p->was_restored = true;
-    auto mark = [](void* x, t_symbol*, int32_t, t_atom*) { jpatcher_set_dirty(static_cast<t_jpatcher*>(x), 1); };
-    defer_low(p, mark, nullptr, 0, nullptr);      // since the loadbang that follows calls it clean
+    later<jpatcher_set_dirty>(p, true);      // since the loadbang that follows calls it clean
 }
 
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)

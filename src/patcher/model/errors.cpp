@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 
 static bool has_frame(const t_jpatcher* p)
 {
@@ -20,12 +21,11 @@ static bool has_frame(const t_jpatcher* p)
 // The list of errors and the views belong to the main thread.
 static void add_on_main_thread(t_jpatcher* p, const PatcherError& error)
 {
-    auto add = [](void* x, t_symbol* text, int32_t, t_atom* argv) {
-        auto live = [](const t_atom& atom) { return is_object(atom.o) ? atom.o : nullptr; };
-        jpatcher_adderror(static_cast<t_jpatcher*>(x), live(argv[0]), text->name, live(argv[1]), argv[2].l, argv[3].s->name);
+    auto add = [](t_jpatcher* p, t_symbol* text, t_object* object, t_object* owner, int32_t parameter, t_symbol* link) {
+        auto live = [](t_object* x) { return is_object(x) ? x : nullptr; };
+        jpatcher_adderror(p, live(object), text->name, live(owner), parameter, link->name);
     };
-    auto words = atoms_of(error.object, error.owner, error.parameter, gensym(error.link.c_str()));
-    defer_low(p, add, gensym(error.text.c_str()), int32_t(words.size()), words.data());
+    later<add>(p, gensym(error.text.c_str()), error.object, error.owner, error.parameter, gensym(error.link.c_str()));
 }
 
 bool show_patcher_error(t_jpatcher* p, PatcherError error)

@@ -24,6 +24,7 @@
 #include "patcher/model/to_document.h"
 #include "patcher/settings/defaults.h"
 #include "system/desktop/box_color.h"
+#include "system/events/later.h"
 
 // ---- life -----------------------------------------------------------------------------------------------------------
 
@@ -60,11 +61,7 @@ void t_jpatcher::closebang()
 }
 
 // Frees the patcher later, since one of its boxes may be sending the message.
-void t_jpatcher::dispose()
-{
-    defer_low(
-        this, [](void* x, t_symbol*, int32_t, t_atom*) { object_free(x); }, nullptr, 0, nullptr);
-}
+void t_jpatcher::dispose() { later<object_free>(this); }
 
 // ---- boxes and cords ------------------------------------------------------------------------------------------------
 

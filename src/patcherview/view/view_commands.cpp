@@ -22,6 +22,7 @@
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
+#include "system/events/later.h"
 #include "ui/panels/font_panel.h"
 
 namespace {
@@ -57,8 +58,7 @@ bool is_in_transaction(View* v)
         return false;
     if (!std::exchange(has_warned, true)) {
         post("patcherview_updatecommand: called while inside a transaction\n");
-        defer_low(
-            sym::kiv->thing, [](void*, t_symbol*, int32_t, t_atom*) { has_warned = false; }, nullptr, 0, nullptr);
+        later<[] { has_warned = false; }>();
     }
     return true;
 }

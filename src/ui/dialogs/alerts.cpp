@@ -1,4 +1,5 @@
 // Alerts: modal windows with a message and up to three buttons.
+#include "system/events/later.h"
 #include "ui/dialogs/dialogs.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -90,7 +91,7 @@ int32_t show_to_be_read(const char* text)
 std::atomic<bool> is_alert_pending;
 char pending_alert[256];
 
-void show_pending_alert(void*, t_symbol*, int32_t, t_atom*)
+void show_pending_alert()
 {
     show_to_be_read(pending_alert);
     is_alert_pending = false;
@@ -142,7 +143,7 @@ int32_t ouchstring(const char* format, ...) noexcept
         return show_to_be_read(message.text);
     if (!is_alert_pending.exchange(true)) {
         strncpy_zero(pending_alert, message.text, sizeof pending_alert);
-        defer_low(nullptr, show_pending_alert, nullptr, 0, nullptr);
+        later<show_pending_alert>();
     }
     return 1;
 }

@@ -1,8 +1,8 @@
 // The box "markup": a rich text whose links send messages. The text lives in the box, and every view shows it in a component of
 // its own. Messages may come on any thread; the components are touched on the main thread only.
 #include <kiv/convenience.h>
+#include <kiv/deferred.h>
 #include <kiv/post.h>
-#include <kiv/queue.h>
 #include <kiv/string.h>
 #include <kiv/thread.h>
 #include <kiv/uibox.h>
@@ -257,17 +257,13 @@ void Markup::show()
 // A development aid that bypasses the parser.
 void Markup::show_test_runs()
 {
-    auto write_runs = [](void* x, t_symbol*, int32_t, t_atom*) {
-        auto* box = static_cast<Markup*>(static_cast<t_object*>(x));
-        std::erase(box->m_components, nullptr);
-        for (auto& component : box->m_components) {
-            component->getHypertext().clear();
-            for (auto [word, is_bold] : { std::pair("foo", false), { "bar", true }, { "bas", false } })
-                component->getHypertext().appendText(word, make_font("Arial", is_bold, false, 13), {});
-        }
-        jbox_redraw(box);
-    };
-    defer(this, write_runs, nullptr, 0, nullptr);
+    std::erase(m_components, nullptr);
+    for (auto& component : m_components) {
+        component->getHypertext().clear();
+        for (auto [word, is_bold] : { std::pair("foo", false), { "bar", true }, { "bas", false } })
+            component->getHypertext().appendText(word, make_font("Arial", is_bold, false, 13), {});
+    }
+    jbox_redraw(this);
 }
 
 // ---- links ----------------------------------------------------------------------------------------------------------------
@@ -353,7 +349,7 @@ void Markup::set_up()
         .on<&Markup::prepend>("prepend")
         .on<&Markup::define_element>("define_element")
         .on<&Markup::undefine_element>("undefine_element")
-        .on<&Markup::show_test_runs>("__test")
+        .on<kiv::on_main_thread<&Markup::show_test_runs>>("__test")
         .on<&Markup::prepend_text>(to_markup::prepend2)
         .raw<&Markup::escape>("escapedtext")
         .on<&Markup::act>(to_markup::action)

@@ -16,6 +16,7 @@
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "system/events/event_context.h"
+#include "system/events/later.h"
 #include "ui/dialogs/dialogs.h"
 #include "ui/windows/window_change.h"
 #include "ui/windows/window_object.h"
@@ -59,10 +60,9 @@ WindowChange::WindowChange()
 
 WindowChange::~WindowChange()
 {
-    auto look_again = [](void*, t_symbol*, int32_t, t_atom*) { quit_after_last_window(nullptr); };
     --window_changes;
     if (m_had_windows)
-        defer_low(nullptr, look_again, nullptr, 0, nullptr);
+        later<[] { quit_after_last_window(nullptr); }>();
 }
 
 void set_disable_quit_on_last_window_closed(int32_t is_disabled)
