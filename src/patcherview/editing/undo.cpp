@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
+#include "patcherview/editing/to_undo_element.h"
 #include "patcherview/patcherview.h"
 
 // ---- commands -------------------------------------------------------------------------------------------------------
@@ -57,7 +58,7 @@ void t_jundo_commandgroup::closed()
 void t_jundo_commandgroup::execute(t_object* target)
 {
     for (auto element = elements.rbegin(); element != elements.rend(); ++element)
-        object_method(*element, sym::execute, target);
+        to_undo_element::execute(*element, target);
 }
 
 void t_jundo_commandgroup::write(t_dictionary* d)
@@ -68,7 +69,7 @@ void t_jundo_commandgroup::write(t_dictionary* d)
     AtomList commands;
     for (auto element = elements.rbegin(); element != elements.rend(); ++element) {
         auto* command = dictionary_new();
-        object_method(*element, sym::appendtodictionary, command);
+        to_undo_element::appendtodictionary(*element, command);
         commands.append(as_atom(static_cast<t_object*>(command)));
     }
     dictionary_appendatoms(d, sym::commands, commands.size(), commands.data());
@@ -155,13 +156,13 @@ void jundo_initclass()
 {
     kiv::Class<t_jundo>("jundo", sym::nobox);
     kiv::Class<t_jundo_command>("jundo_command", sym::nobox)
-        .raw<&t_jundo_command::execute>("execute")
+        .on<&t_jundo_command::execute>(to_undo_element::execute)
         .raw<&t_jundo_command::get_name>("getname")
-        .raw<&t_jundo_command::write>("appendtodictionary")
+        .on<&t_jundo_command::write>(to_undo_element::appendtodictionary)
         .attribute<&t_jundo_command::serialnumber>("serialnumber");
     kiv::Class<t_jundo_commandgroup>("jundo_commandgroup", sym::nobox)
-        .raw<&t_jundo_commandgroup::execute>("execute")
+        .on<&t_jundo_commandgroup::execute>(to_undo_element::execute)
         .raw<&t_jundo_commandgroup::get_name>("getname")
-        .raw<&t_jundo_commandgroup::write>("appendtodictionary")
+        .on<&t_jundo_commandgroup::write>(to_undo_element::appendtodictionary)
         .attribute<&t_jundo_commandgroup::serialnumber>("serialnumber");
 }
