@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "support/file_tree.h"
 #include "support/folders.h"

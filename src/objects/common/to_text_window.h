@@ -2,6 +2,7 @@
 // plug-ins.
 #pragma once
 
+#include <kiv/geometry.h>
 #include <kiv/memory.h>
 #include <kiv/message.h>
 #include <kiv/path.h>
@@ -29,5 +30,13 @@ inline constexpr Message<void(t_handle text, int32_t length, t_object* editor)> 
 inline constexpr Message<int32_t(t_handle text, int32_t length, const char* name, t_pathid path)> edsave { sym::edsave };
 inline constexpr Message<void(t_symbol** syntax, t_object* editor)> getsyntax { sym::getsyntax };
 inline constexpr Message<void(char* text)> geterrorstatus { sym::geterrorstatus };
+
+// It closes. The answer 3 tells that nothing needs saving, 4 that it must stay open, and with 0 the user is asked about changes.
+inline constexpr Message<void(const char* question, int16_t* answer)> okclose { sym::okclose };
+
+// Where it stands on the screen. The answer is true when the owner has dealt with it.
+using Place = Message<bool(t_object* editor, t_rect* rect)>;
+inline constexpr Place getrect { sym::getrect }, setrect { sym::setrect };
+inline constexpr Place getwindowrect { sym::getwindowrect }, setwindowrect { sym::setwindowrect };
 
 }

@@ -9,6 +9,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/attributes/access.h"
+#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/box/to_box.h"
 #include "ui/editor/code_box_component.h"

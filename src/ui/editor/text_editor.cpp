@@ -13,6 +13,7 @@
 #include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
@@ -116,8 +117,7 @@ int32_t t_jed::ok_close(const char* question, int16_t* answer)
 {
     constexpr int16_t close_it = 3;
     *answer = scratch ? close_it : 0;
-    t_word ignored;
-    ask_owner(sym::okclose, ignored, question, answer);
+    to_text_owner::okclose(owner, question, answer);
     return 0;
 }
 
@@ -134,8 +134,8 @@ void t_jed::set_visible(kiv::Atoms atoms)
 template<bool IsWindow> std::array<double, 4> t_jed::get_rect()
 {
     t_rect r { rect[0], rect[1], rect[2], rect[3] };
-    auto* self = static_cast<t_object*>(this);
-    if (!(IsWindow && is_done_by_owner(sym::getwindowrect, self, &r)) && !is_done_by_owner(sym::getrect, self, &r) && wind)
+    bool is_done = (IsWindow && to_text_owner::getwindowrect(owner, this, &r)) || to_text_owner::getrect(owner, this, &r);
+    if (!is_done && wind)
         wind->get_rect(&r);
     return { r.x, r.y, r.width, r.height };
 }
@@ -147,8 +147,8 @@ template<bool IsWindow> bool t_jed::set_rect(kiv::Atoms atoms)
         return false;
     atom_getdouble_array(4, atoms.data(), 4, values);
     t_rect r { values[0], values[1], values[2], values[3] };
-    bool is_done = is_done_by_owner(IsWindow ? sym::setwindowrect : sym::setrect, static_cast<t_object*>(this), &r);
-    if (!is_done && wind)
+    auto& tell_owner = IsWindow ? to_text_owner::setwindowrect : to_text_owner::setrect;
+    if (!tell_owner(owner, this, &r) && wind)
         wind->set_rect(&r);
     else if (!IsWindow)
         std::copy_n(values, 4, rect);

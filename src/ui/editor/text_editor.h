@@ -14,7 +14,6 @@
 #include <string>
 #include <vector>
 
-#include "core/object/object_range.h"
 #include "ui/editor/text_editor_frame.h"
 
 struct t_jwind;
@@ -27,10 +26,6 @@ struct t_jed : kiv::Object {
 
     JedTextEditor& record() { return frame->record(); }
     JedCodeEditorComponent& editor() { return record().editor(); }
-
-    // Sends a message to the owner; false when the owner has no method of this name.
-    template<class... Args> bool ask_owner(t_symbol* message, t_word& answer, Args... args);
-    template<class... Args> bool is_done_by_owner(t_symbol* message, Args... args);
 
     void set_file(const char* name, t_pathid folder);
     void reset_text(const juce::String& text) { record().reset(text); }
@@ -150,17 +145,3 @@ bool decode_text(const std::string& bytes, t_symbol*& set, juce::String& text);
 std::string encode_text(const juce::String& text, t_symbol*& set);      // in "utf-8" when the set has no place for all of it
 
 juce::String with_line_breaks(const juce::String& text, const char* line_break);
-
-template<class... Args> bool t_jed::ask_owner(t_symbol* message, t_word& answer, Args... args)
-{
-    if (!is_object(owner) || !zgetfn(owner, message))
-        return false;
-    answer = object_method(owner, message, args...);
-    return true;
-}
-
-template<class... Args> bool t_jed::is_done_by_owner(t_symbol* message, Args... args)
-{
-    t_word answer = 0;
-    return ask_owner(message, answer, args...) && answer != 0;
-}
