@@ -27,7 +27,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/hooks.h"
-#include "patcherview/view/to_view.h"
+#include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/view.h"
 #include "system/system.h"
 #include "ui/input/text_clipboard.h"

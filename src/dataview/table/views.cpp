@@ -5,6 +5,8 @@
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/table/component.h"
+#include "patcher/box/box.h"
+#include "patcher/model/to_view.h"
 #include "system/events/later.h"
 
 void t_jdataview::notify(t_symbol* message, const void* data)
@@ -36,7 +38,7 @@ void jdataview_patchervis(t_jdataview* dv, void* view, t_jbox* box) noexcept
 {
     auto* component = new DataViewComponent(dv, static_cast<t_object*>(view), box);
     dv->components.push_back(component);
-    if (view && object_method(view, sym::setcontainedcomponent, box, static_cast<juce::Component*>(component)) != 0) {
+    if (to_view::setcontainedcomponent(view, box, component) != 0) {
         delete component;      // the view has no place for it
         return;
     }

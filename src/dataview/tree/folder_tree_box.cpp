@@ -13,6 +13,7 @@
 #include "dataview/tree/data_tree.h"
 #include "dataview/tree/trees.h"
 #include "files/paths/folder_walk.h"
+#include "patcher/model/to_view.h"
 
 namespace {
 
@@ -102,7 +103,7 @@ void FolderTreeBox::add_view(t_object* view)
     tree->set_root(make_item(tree, "root", first, nullptr));
     tree->callbacks = callbacks;
     auto component = tree->make_component();
-    if (object_method(view, sym::setcontainedcomponent, this, static_cast<juce::Component*>(component.get())) == 0)
+    if (to_view::setcontainedcomponent(view, this, component.get()) == 0)
         component.release();      // the view has taken it
 }
 

@@ -9,13 +9,14 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "patcher/model/to_view.h"
 
 template<class C> class BoxComponents {
 public:
     // Null when the view has no place for it.
     C* add(t_jbox* box, t_object* view, std::unique_ptr<C> component)
     {
-        if (object_method(view, sym::setcontainedcomponent, box, static_cast<juce::Component*>(component.get())) != 0)
+        if (to_view::setcontainedcomponent(view, box, component.get()) != 0)
             return nullptr;
         std::erase(m_components, nullptr);
         return m_components.emplace_back(component.release());

@@ -14,6 +14,7 @@
 #include "docs/web/to_web_box.h"
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
+#include "patcher/model/to_view.h"
 #include "ui/widgets/to_find_target.h"
 
 static bool is_locked(t_object* view) { return object_attr_getchar(object_attr_getobj(view, sym::topview), sym::locked); }
@@ -48,7 +49,7 @@ void t_jweb::add_view(t_object* view)
     if (object_classname_compare(object_attr_getobj(view, sym::owner), sym::magnifier))
         return;
     auto component = std::make_unique<MyWebComponent>(this);
-    if (object_method(view, sym::setcontainedcomponent, this, static_cast<juce::Component*>(component.get())) != 0)
+    if (to_view::setcontainedcomponent(view, this, component.get()) != 0)
         return;
     m_pages.push_back({ component.release(), view });
     show_in_view(view);

@@ -8,13 +8,14 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/to_view.h"
 #include "system/events/later.h"
 
 static bool has_frame(const t_jpatcher* p)
 {
-    void* frame = nullptr;
+    juce::Component* frame = nullptr;
     for (int32_t i = 0; !frame && i < p->view_count(); ++i)
-        object_method(p->nth_view(i), sym::getframecomponent, &frame);
+        to_view::getframecomponent(p->nth_view(i), &frame);
     return frame != nullptr;
 }
 

@@ -3,8 +3,9 @@
 
 #include <kiv/box.h>
 
+#include "patcher/model/to_view.h"
 #include "patcherview/dragging/drag_recipient.h"
-#include "patcherview/view/to_view.h"
+#include "patcherview/view/to_view_owner.h"
 
 class PatcherComponent;
 struct t_patcherview;

@@ -14,6 +14,7 @@
 #include "graphics/graphics.h"
 #include "objects/hooks.h"
 #include "patcher/hooks.h"
+#include "patcher/model/to_view.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/companions/box_popup.h"
 #include "patcherview/components/bpatcher_component.h"
@@ -201,12 +202,12 @@ void t_patcherview::set_up()
         .raw<rect_changed>("resizenotify")
         .raw<visible_rect_changed>("visiblecanvasrectnotify")
         .raw<reply_canvas>("patchercomponent")
-        .raw<reply_content>("patchercontentcomponent")
-        .raw<reply_frame>("getframecomponent")
+        .on<reply_content>(to_view::patchercontentcomponent)
+        .on<reply_frame>(to_view::getframecomponent)
         .on<reply_component>(to_shown::getcomponent)
-        .raw<reply_box_component>("boxcomponent")
+        .on<reply_box_component>(to_view::boxcomponent)
         .raw<reply_contained>("getcontainedcomponent")
-        .raw<set_contained>("setcontainedcomponent")
+        .on<set_contained>(to_view::setcontainedcomponent)
         .raw<open_reference>("triggerreference")
         .raw<owner_draws_resizer>("ownerdrawsresizer")
         .raw<update_look>("updatelookandfeel")

@@ -32,7 +32,7 @@
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/mouse_listener.h"
 #include "patcherview/view/search.h"
-#include "patcherview/view/to_view.h"
+#include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/typing_messages.h"
 #include "system/events/event_context.h"
 #include "ui/windows/window_change.h"

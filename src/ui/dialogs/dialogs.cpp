@@ -15,6 +15,7 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "patcher/hooks.h"
+#include "patcher/model/to_view.h"
 #include "ui/dialogs/modal_editor.h"
 #include "ui/dialogs/name_and_password.h"
 
@@ -90,8 +91,7 @@ static juce::Component* component_of(void* box)
     auto* patcher = object_attr_getobj(box, sym::patcher);
     auto* view = patcher ? object_attr_getobj(patcher, sym::firstview) : nullptr;
     juce::Component* component = nullptr;
-    if (view)
-        object_method(view, sym::boxcomponent, box, &component);
+    to_view::boxcomponent(view, static_cast<t_object*>(box), &component);
     return component;
 }
 

@@ -12,6 +12,7 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/box/to_box.h"
+#include "patcher/model/to_view.h"
 #include "ui/editor/code_box_component.h"
 #include "ui/editor/text_editor.h"
 #include "ui/ui.h"
@@ -106,7 +107,7 @@ std::vector<CodeBoxComponent*> CodeBox::components() const
 void CodeBox::add_view(t_object* view)
 {
     auto* c = new CodeBoxComponent(this, m_syntax);
-    if (object_method(view, sym::setcontainedcomponent, static_cast<t_object*>(this), static_cast<juce::Component*>(c)))
+    if (to_view::setcontainedcomponent(view, this, c))
         return delete c;
     m_shown.push_back({ view, c });
     object_attach_byptr_register(this, view, sym::nobox);

@@ -8,6 +8,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/to_view.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -57,9 +58,9 @@ static void set_cursor_on(t_object* view, t_object* box, const juce::MouseCursor
 {
     juce::Component* component = nullptr;
     if (box)
-        object_method(view, sym::boxcomponent, box, &component);
+        to_view::boxcomponent(view, box, &component);
     else
-        object_method(view, sym::patchercontentcomponent, &component);
+        to_view::patchercontentcomponent(view, &component);
     if (component)
         component->setMouseCursor(cursor);
     if (component && !box)

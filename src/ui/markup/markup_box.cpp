@@ -21,6 +21,7 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "objects/common/assistance.h"
+#include "patcher/model/to_view.h"
 #include "patcher/settings/to_inspected.h"
 #include "ui/markup/markup.h"
 #include "ui/markup/markup_component.h"
@@ -207,7 +208,7 @@ int32_t Markup::notify(t_symbol* name, t_symbol* message, void* sender, void* da
 void Markup::add_view(t_object* view)
 {
     auto* component = new MarkupComponent(this, !m_has_no_viewport);
-    if (object_method(view, sym::setcontainedcomponent, static_cast<t_object*>(this), static_cast<juce::Component*>(component))) {
+    if (to_view::setcontainedcomponent(view, this, component)) {
         delete component;      // the view has no place for it
         return;
     }

@@ -14,6 +14,7 @@
 #include "files/io/file_dialogs.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "patcher/model/to_view.h"
 #include "ui/input/event_scope.h"
 #include "ui/panels/color_popup.h"
 #include "ui/panels/swatches.h"
@@ -114,7 +115,7 @@ void ColorSelectorBox::report_pending_changes()
 void ColorSelectorBox::add_view(t_object* view)
 {
     auto* selector = new HostedSelector(this);
-    if (object_method(view, sym::setcontainedcomponent, static_cast<t_object*>(this), static_cast<juce::Component*>(selector)))
+    if (to_view::setcontainedcomponent(view, this, selector))
         return delete selector;
     m_selectors.emplace_back(selector);
     show_color(color());
