@@ -20,6 +20,7 @@
 #include "files/search/asking.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/box/sets.h"
+#include "patcher/model/to_view.h"
 
 namespace {
 
@@ -90,7 +91,7 @@ void export_image(t_jpatcher* p, t_object* view, Request request)
     if (!(request.area.width > 0 && request.area.height > 0))
         request.area = selection_bounds(view);
     double zoom = std::max(request.dpi / screen_dpi, 1);
-    auto* image = reinterpret_cast<t_jsurface*>(object_method(view, sym::getzoomedimage, &request.area, zoom));
+    auto* image = to_view::getzoomedimage(view, &request.area, zoom);
     FilePlace place {};
     if (image && find_place(request.file, p, place)
         && (!may_replace(place) || jgraphics_image_surface_writepng(image, place.name.c_str(), place.path, request.dpi) != 0))

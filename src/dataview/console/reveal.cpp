@@ -7,6 +7,7 @@
 #include "core/atoms/known_symbols.h"
 #include "dataview/console/to_patcher_owner.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/to_view.h"
 #include "patcherview/view/view.h"
 
 static t_jpatcher* patcher_entry(void* x)
@@ -81,7 +82,7 @@ void object_tingeobjects(int32_t count, void** objects, t_object* view, t_object
     AtomList texts;
     for (int32_t i = 0; text && i < count; ++i)
         texts.append(as_atom(text));
-    object_method(view, sym::tinge, count, boxes.data(), text ? texts.data() : nullptr, 1, 1, 0);
+    to_view::tinge(view, count, boxes.data(), text ? texts.data() : nullptr, 1, 1, 0);
 }
 
 void object_show(int32_t count, void** objects, t_string* text) noexcept

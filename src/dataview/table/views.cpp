@@ -1,11 +1,11 @@
 // The functions of a data view that need a component that shows it: columns on the screen, the selection, scrolling.
 #include <kiv/dictionary.h>
+#include <kiv/jbox.h>
 #include <kiv/queue.h>
 
 #include "core/object/object_range.h"
 #include "dataview/table/cells.h"
 #include "dataview/table/component.h"
-#include "patcher/box/box.h"
 #include "patcher/model/to_view.h"
 #include "system/events/later.h"
 

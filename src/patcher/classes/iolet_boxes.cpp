@@ -15,6 +15,7 @@
 #include "patcher/box/box.h"
 #include "patcher/box/painting.h"
 #include "patcher/box/to_box.h"
+#include "patcher/model/to_view.h"
 
 namespace {
 
@@ -89,10 +90,8 @@ public:
         if (!outer)
             return;
         outer->patcher->vis();
-        if (auto* view = outer->patcher->first_view(); view && zgetfn(view, sym::tinge)) {
-            t_atom box = as_atom(static_cast<t_object*>(outer));
-            object_method(view, sym::tinge, 1, &box, nullptr, 0, 0, 0);
-        }
+        t_atom box = as_atom(static_cast<t_object*>(outer));
+        to_view::tinge(outer->patcher->first_view(), 1, &box, nullptr, 0, 0, 0);
     }
     void assist(t_object*, int32_t, int32_t, char* text)
     {

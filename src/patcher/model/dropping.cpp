@@ -13,6 +13,7 @@
 #include "patcher/box/drag.h"
 #include "patcher/classes/object_data.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/to_view.h"
 
 static t_word accepts_drag(t_jpatcher*, t_jdrag* drag, t_object* view)
 {
@@ -64,10 +65,7 @@ static t_jbox* drop_attribute_message(t_jpatcher*, t_jdrag* drag, int32_t index,
 }
 
 // The view shows a frame while the drag is over it.
-template<int32_t IsOver> static t_word show_drag(t_jpatcher*, t_jdrag*, t_object* view)
-{
-    return view && zgetfn(view, sym::dragactive) ? object_method(view, sym::dragactive, IsOver) : 0;
-}
+template<int32_t IsOver> static void show_drag(t_jpatcher*, t_jdrag*, t_object* view) { to_view::dragactive(view, IsOver); }
 
 static void drop(t_jpatcher* p, t_jdrag* drag, t_object* view, void*, double x, double y)
 {

@@ -3,6 +3,7 @@
 #include <kiv/attribute.h>
 
 #include "core/atoms/known_symbols.h"
+#include "patcher/model/to_view.h"
 
 int32_t patcherview_get_rect(void* view, t_rect* rect) noexcept { return object_attr_get_rect(view, sym::rect, rect); }
 char patcherview_get_visible(void* view) noexcept { return view ? object_attr_getchar(view, sym::visible) : 0; }
@@ -22,6 +23,6 @@ int32_t patcherview_canvas_to_screen(void* view, double x, double y, int32_t* sc
 {
     if (!view || !screen_x || !screen_y)
         return -1;
-    object_method(view, sym::canvastoscreen, x, y, screen_x, screen_y);
+    to_view::canvastoscreen(view, x, y, screen_x, screen_y);
     return 0;
 }

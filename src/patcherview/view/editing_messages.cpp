@@ -5,6 +5,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
+#include "patcher/model/to_view.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/companions/companions.h"
 #include "patcherview/editing/editing_in.h"
@@ -133,11 +134,11 @@ void add_editing_messages(kiv::Class<View>& c)
     c.raw<insert_object>("insertobj")
         .on<patcherview_insertincenter>("insertincenter")
         .raw<patcherview_dragincenter>("dragincenter")
-        .raw<tinge_boxes>("tinge")
+        .on<tinge_boxes>(to_view::tinge)
         .raw<fade_tinge>("fadetinge")
         .raw<disable_interface>("disableui")
         .raw<show_target>("showtarget")
-        .raw<set_drag_active>("dragactive")
+        .on<set_drag_active>(to_view::dragactive)
         .raw<take_keyboard>("select")
         .raw<scroll_to_selection>("scrollselectedobjectsintoview")
         .raw<add_mouse_listener>("addmouselistener")

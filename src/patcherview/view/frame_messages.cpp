@@ -14,6 +14,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/attribute.h"
 #include "core/object/object_range.h"
+#include "patcher/model/to_view.h"
 #include "patcherview/bars/drawer.h"
 #include "patcherview/bars/status_bar.h"
 #include "patcherview/bars/tab_action_menu.h"
@@ -276,7 +277,7 @@ void add_frame_messages(kiv::Class<View>& c)
         .attribute<&View::statusbarvisible, set_shown>("statusbarvisible")
         .attribute<&View::toolbarvisible, set_shown>("toolbarvisible");
     c.raw<&View::refresh_toolbar>("invalidatetoolbar")
-        .raw<get_item_on_screen>("gettoolbaritemscreenbounds")
+        .on<get_item_on_screen>(to_view::gettoolbaritemscreenbounds)
         .raw<get_item_on_canvas>("gettoolbaritemcanvasbounds")
         .raw<reply_view<&View::root>>("rootpatcherview")
         .raw<reply_view<&View::current_tab>>("currenttabpatcherview")

@@ -3,6 +3,7 @@
 #include "core/atoms/atom.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/images/surface.h"
+#include "patcher/model/to_view.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_layer.h"
 
@@ -77,7 +78,7 @@ int32_t t_patcherview::remove_box_layer(t_jbox* b, t_symbol* name)
 void add_picture_messages(kiv::Class<t_patcherview>& c)
 {
     c.raw<get_image>("getimage")
-        .raw<get_zoomed_image>("getzoomedimage")
+        .on<get_zoomed_image>(to_view::getzoomedimage)
         .raw<get_box_image>("getboximage")
         .raw<&View::box_layer>("getboxlayer")
         .raw<&View::invalidate_box_layer>("invalidateboxlayer")

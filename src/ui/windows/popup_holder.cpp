@@ -9,6 +9,7 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "patcher/model/to_view.h"
 #include "ui/input/event_scope.h"
 #include "ui/ui.h"
 #include "ui/windows/window_shape.h"
@@ -240,7 +241,7 @@ void t_jpopupholder::vis(int32_t)
     juce::Rectangle<int> button;
     if (is_object(ownerview) && toolbarcmd) {
         t_rect rect {};
-        object_method(ownerview, sym::gettoolbaritemscreenbounds, toolbarcmd, &rect);
+        to_view::gettoolbaritemscreenbounds(ownerview, toolbarcmd, &rect);
         button = rounded(rect);
     }
     if (!std::exchange(was_shown, true)) {
