@@ -27,6 +27,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "objects/hooks.h"
+#include "patcherview/view/frame_messages.h"
 #include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/view.h"
 #include "system/system.h"
@@ -393,8 +394,8 @@ void jkivwindow_showfromactivewindow() noexcept
 {
     auto* window = object_attr_getobj(sym::kiv->thing, sym::activewindow);
     auto* owner = to_window::getassoc(window);
-    if (owner && zgetfn(owner, sym::kivwindow))
-        object_method(owner, sym::kivwindow);
+    if (auto* view = as_view(owner))
+        show_console_from(view);
     else
         jkivwindow_show();
 }

@@ -18,6 +18,7 @@
 #include "patcher/box/box.h"
 #include "patcherview/hooks.h"
 #include "patcherview/view/frame.h"
+#include "patcherview/view/to_drawer_controller.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
 
@@ -247,12 +248,12 @@ void DrawerController::set_up()
     using X = DrawerController;
     kiv::Class<X>("drawercontroller", sym::nobox)
         .raw<&X::notify>("notify")
-        .raw<&X::first_tab>("getfirsttab")
-        .raw<&X::select_tab>("selecttab")
+        .on<&X::first_tab>(to_drawer_controller::getfirsttab)
+        .on<&X::select_tab>(to_drawer_controller::selecttab)
         .raw<&X::show_explorer>("showexplorer")
         .raw<&X::show_inspector>("showinspector")
-        .raw<&X::show_reference>("showreference")
-        .raw<&X::show_console>("showconsole")
+        .on<&X::show_reference>(to_drawer_controller::showreference)
+        .on<&X::show_console>(to_drawer_controller::showconsole)
         .attribute<&X::m_active_view, &X::set_active_view>("activeview")
         .attribute<&X::m_active_name>("activeviewname")
         .attribute<&X::tabs>("tabs", 0, sym::symbol)

@@ -10,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/view/to_drawer_controller.h"
 #include "ui/input/event_scope.h"
 #include "ui/look/look_and_feel.h"
 
@@ -41,8 +42,8 @@ void DrawerBarComponent::addTab(t_object* controller, t_symbol* name, bool is_fi
     button->setConnectedEdges((is_first ? 0 : juce::Button::ConnectedOnLeft) | (is_last ? 0 : juce::Button::ConnectedOnRight));
     button->onClick = [=] {
         EventScope scope(EventScope::COMMAND, *button);
-        if (button->getToggleState() && is_object(controller))      // JUCE also reports the button that goes off
-            object_method(controller, sym::selecttab, name);
+        if (button->getToggleState())      // JUCE also reports the button that goes off
+            to_drawer_controller::selecttab(controller, name);
     };
     addAndMakeVisible(button);
 }

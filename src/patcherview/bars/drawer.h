@@ -1,6 +1,6 @@
 // The panel at the right of a patcher's window, with the buttons that choose its tool and the strip that changes its width.
-// The tools belong to the view's drawer controller. It has the attributes "tabs" (their names) and "drawerwidth", and gets
-// "selecttab" with a name when the user chooses one.
+// The tools belong to the view's drawer controller. It has the attributes "tabs" (their names) and "drawerwidth", and is
+// told when the user chooses one.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>

@@ -14,6 +14,7 @@
 #include "graphics/images/surface.h"
 #include "graphics/images/svg.h"
 #include "patcherview/bars/toolbar.h"
+#include "patcherview/view/frame_messages.h"
 #include "patcherview/view/typing_messages.h"
 #include "patcherview/view/view.h"
 #include "ui/input/event_scope.h"
@@ -234,7 +235,7 @@ void PatcherToolbarItemComponent::choose(juce::Point<int> menu_position)
         view->activate(1);
     if (!is_object(item) || !is_object(view))
         return;
-    object_method(view, sym::toolbarclick, item);
+    prepare_toolbar_menu(view, item);
     if (is_object(item->menu))
         jmenu_popupandprocess(item->menu, window, menu_position.x, menu_position.y);
     else if (is_object(item->command)) {

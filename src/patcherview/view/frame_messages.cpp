@@ -23,6 +23,7 @@
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/search.h"
+#include "patcherview/view/to_drawer_controller.h"
 #include "ui/widgets/to_find_target.h"
 
 using View = t_patcherview;
@@ -131,13 +132,6 @@ void list_parents(View* v, t_jmenu* menu, t_jcommand* command)
     }
 }
 
-void prepare_toolbar_menu(View* v, t_jtoolbaritem* item)
-{
-    auto* menu = is_object(item) ? item->menu : nullptr;
-    if (is_object(menu) && (menu->name == sym::patchernavmenu || menu->name == sym::genpatchernavmenu))
-        jmenu_command_invalidate(sym::openparents, menu, v);
-}
-
 void pop_up_menu(View* v, t_jmenu* menu, int32_t x, int32_t y)
 {
     if (is_object(menu))
@@ -174,15 +168,6 @@ void put_in_drawer(View* v, View* tool)
 // Plug-ins send the view to show in the place of the selector, which a command sends.
 void open_drawer_by_message(View* v, t_symbol* view_or_selector, int32_t, t_atom*) { v->open_drawer(as_view(view_or_selector)); }
 
-void show_console(View* sender)
-{
-    auto* v = sender->root();
-    if (v->owner || !is_object(v->drawercontroller))
-        jkivwindow_show();
-    else
-        object_method(v->drawercontroller, sym::showconsole, int32_t(v->frame && v->frame->drawer()));
-}
-
 // ---- temporary windows ----------------------------------------------------------------------------------------------
 
 void add_temporary_window(View* v, t_object* window) { v->temporary_windows.push_back(window); }
@@ -216,6 +201,22 @@ constexpr Command<View> commands[] = {
 
 }
 
+void prepare_toolbar_menu(View* v, t_jtoolbaritem* item)
+{
+    auto* menu = is_object(item) ? item->menu : nullptr;
+    if (is_object(menu) && (menu->name == sym::patchernavmenu || menu->name == sym::genpatchernavmenu))
+        jmenu_command_invalidate(sym::openparents, menu, v);
+}
+
+void show_console_from(View* sender)
+{
+    auto* v = sender->root();
+    if (v->owner || !is_object(v->drawercontroller))
+        jkivwindow_show();
+    else
+        to_drawer_controller::showconsole(v->drawercontroller, v->frame && v->frame->drawer());
+}
+
 void View::refresh_toolbar()
 {
     if (auto* toolbar = toolbar_of(frame ? this : root()))
@@ -236,9 +237,9 @@ void View::open_drawer(View* given)
         if (is_object(v) && is_object(tool))
             put_in_drawer(v, tool);
     } else if (!tool && v->patcher->ishelpfile) {
-        object_method(controller, sym::showreference);
+        to_drawer_controller::showreference(controller);
     } else if (!tool) {
-        object_method(controller, sym::selecttab, object_method(controller, sym::getfirsttab));
+        to_drawer_controller::selecttab(controller, to_drawer_controller::getfirsttab(controller));
     }
 }
 
@@ -286,7 +287,7 @@ void add_frame_messages(kiv::Class<View>& c)
         .raw<pop_up_menu>("popupmenu")
         .raw<show_tab_menu>("tabmenu")
         .raw<&View::hide_drawer_view>("deactivatedrawerview")
-        .raw<show_console>("kivwindow")
+        .raw<show_console_from>("kivwindow")
         .raw<add_temporary_window>("addtempwindow")
         .raw<remove_temporary_window>("removetempwindow")
         .raw<follow_program>("processactive")

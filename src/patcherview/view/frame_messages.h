@@ -6,11 +6,15 @@
 
 #include "patcherview/view/view.h"
 
+struct t_jtoolbaritem;
+
 void add_frame_messages(kiv::Class<t_patcherview>& c);
 
-// Gives the view a frame, with the drawer controller (the class "drawercontroller") if there is such a class. The view sends it
-// "getfirsttab", "selecttab" with a name, "showreference", and "showconsole" with whether the drawer is open; it sets its
-// "activeview" and reads its "activeviewname".
+void show_console_from(t_patcherview* v);                               // in its drawer, if it has one
+void prepare_toolbar_menu(t_patcherview* v, t_jtoolbaritem* item);      // before the item shows it
+
+// Gives the view a frame, with the drawer controller (the class "drawercontroller") if there is such a class. What the view asks
+// it stands in to_drawer_controller.h; the view also sets its "activeview" and reads its "activeviewname".
 void make_frame(t_patcherview* v);
 
 std::optional<bool> can_run_frame_command(t_patcherview* v, t_symbol* name);      // empty when it is none of these
