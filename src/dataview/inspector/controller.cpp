@@ -19,6 +19,7 @@
 #include "files/preferences/preferences.h"
 #include "patcher/box/box.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
 #include "ui/panels/to_font_panel.h"
@@ -309,9 +310,9 @@ void Controller::set_up()
     preferences_definestored("inspector_showattrs", "long", "Inspector Show Attribute Names", "onoff", "Inspector", "0");
     kiv::Class<Controller> c("inspectorcontroller", sym::nobox);
     c.raw<&Controller::notify>("notify")
-        .raw<&Controller::view_hidden>("patcherview_invis")
+        .on<&Controller::view_hidden>(to_view_owner::patcherview_invis)
         .on<&Controller::is_inspecting>(to_font_client_owner::matchinspectees)
-        .raw<&Controller::use_system_font>("updatelookandfeel")
+        .on<&Controller::use_system_font>(to_view_owner::updatelookandfeel)
         .on<common_tab_name>(to_inspector_window::getcommontabname)
         .on<common_tab_filter>(to_inspector_window::getcommontabfiltermethod)
         .on<get_font_view>(to_inspector_window::getfontview);

@@ -25,7 +25,7 @@ private:
     void set_target(t_object* new_target);
     void choose_first_tab();
     void show_tab(int32_t index);
-    void view_hidden() { save_column_widths(m_column_widths); }
+    void view_hidden(t_object*) { save_column_widths(m_column_widths); }
     bool is_inspecting(int32_t count, t_object** objects) const;
 
     bool m_is_dragging = false;

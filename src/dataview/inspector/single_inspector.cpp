@@ -19,6 +19,7 @@
 #include "dataview/inspector/to_inspector_window.h"
 #include "graphics/drawing/convert.h"
 #include "patcher/model/patcher.h"
+#include "patcherview/view/to_view_owner.h"
 #include "system/events/event_context.h"
 #include "ui/panels/font_panel.h"
 #include "ui/panels/to_font_panel.h"
@@ -116,7 +117,7 @@ void Single::show_attribute(t_symbol* name)
     }
 }
 
-void Single::view_hidden()
+void Single::view_hidden(t_object*)
 {
     if (!inspectee)
         return;
@@ -127,7 +128,7 @@ void Single::view_hidden()
 
 void Single::closed()
 {
-    view_hidden();
+    view_hidden(window.view());
     if (auto* x = std::exchange(inspectee, nullptr))
         object_obex_chuck(x, sym::singleinspector);
     inspector_patcher = nullptr;
@@ -301,13 +302,13 @@ void Single::set_up()
 {
     kiv::Class<Single> c("singleinspector", sym::nobox);
     c.raw<&Single::notify>("notify")
-        .raw<&Single::view_hidden>("patcherview_invis")
+        .on<&Single::view_hidden>(to_view_owner::patcherview_invis)
         .on<&Single::show_attribute>(to_inspector::showrow)
         .on<&Single::common_tab_name>(to_inspector_window::getcommontabname)
         .on<&Single::common_tab_filter>(to_inspector_window::getcommontabfiltermethod)
         .on<&Single::give_font>(to_font_target::fontinfochanged)
         .on<get_font_view>(to_inspector_window::getfontview)
-        .raw<&Single::use_system_font>("updatelookandfeel")
+        .on<&Single::use_system_font>(to_view_owner::updatelookandfeel)
         .attribute<&Single::inspectee>("inspectee", ATTR_FLAG_USER_NOSET)
         .attribute<&Single::inspector_patcher>("inspector_patcher", ATTR_FLAG_USER_NOSET | ATTR_FLAG_NOSET)
         .attribute<&Single::canshowattrs>("canshowattrs")

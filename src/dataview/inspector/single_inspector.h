@@ -20,7 +20,7 @@ private:
     t_rect first_rect() const;
     void show();
     void show_attribute(t_symbol* name);
-    void view_hidden();
+    void view_hidden(t_object*);
     void notify(t_symbol*, t_symbol* message, void* sender, void* data);
     void show_category(t_symbol* category);
 

@@ -22,6 +22,7 @@
 #include "dataview/windows/clue_window.h"
 #include "dataview/windows/window_boxes.h"
 #include "patcher/box/to_text_field.h"
+#include "patcherview/view/to_view_owner.h"
 
 namespace {
 
@@ -68,7 +69,7 @@ void ClueWindow::set_up()
 {
     kiv::Class<ClueWindow>("jclue", sym::nobox)
         .raw<&ClueWindow::notify>("notify")
-        .raw<&ClueWindow::update_look>("updatelookandfeel")
+        .on<&ClueWindow::update_look>(to_view_owner::updatelookandfeel)
         .attribute<get_text<&Clue::headline>, refuse_text>("headline")
         .attribute<get_text<&Clue::text>, refuse_text>("text");
 }

@@ -29,6 +29,7 @@
 #include "files/preferences/preferences.h"
 #include "objects/common/to_text_window.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/view/to_view_owner.h"
 
 namespace {
 
@@ -286,6 +287,7 @@ void TapViewer::paint_number(t_object* view, t_symbol*, TapDisplay* row, double 
 struct TapController : kiv::Object {
     TapController();
     void closed();
+    void view_hidden(t_object*) { save_columns(); }
     void save_columns();
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
 
@@ -359,7 +361,7 @@ void wiretap_initclass()
     kiv::Class<TapDisplay>("tapdisplay", sym::nobox).raw<&TapDisplay::notify>("notify");
     kiv::Class<TapController>("tapcontroller", sym::nobox)
         .raw<&TapController::notify>("notify")
-        .raw<&TapController::save_columns>("patcherview_invis");
+        .on<&TapController::view_hidden>(to_view_owner::patcherview_invis);
     gensym("tapcontroller_show")->thing = reinterpret_cast<t_object*>(tapcontroller_show);
     preferences_define("tapwindow_rect", "atom", "Wiretap Window Location", "rect", "Windows", 0, get_rect, set_rect, 0);
 }

@@ -28,6 +28,7 @@
 #include "files/search/search_path.h"
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
+#include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/view.h"
 #include "system/events/later.h"
 #include "ui/markup/markup.h"
@@ -140,6 +141,7 @@ private:
     void notify(t_symbol*, t_symbol* message, void* sender, void*);
     void open_documentation();
     void follow_link(int32_t, t_atom*) { open_documentation(); }      // of which the text has one
+    void view_hidden(t_object*) { end_later(); }
     void end_later() { m_end.set(); }
     void end() { object_free(this); }
 
@@ -246,7 +248,7 @@ void t_helpover::set_up()
 {
     kiv::Class<t_helpover>("helpover", sym::nobox)
         .raw<&t_helpover::show>("vis")
-        .raw<&t_helpover::end_later>("patcherview_invis")
+        .on<&t_helpover::view_hidden>(to_view_owner::patcherview_invis)
         .raw<&t_helpover::is_visible>("isvisible")
         .raw<&t_helpover::notify>("notify")
         .on<&t_helpover::follow_link>(to_markup_listener::linkaction, "linkaction");

@@ -20,6 +20,7 @@
 #include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/mouse.h"
 #include "patcherview/listeners/listeners.h"
+#include "patcherview/view/to_view_owner.h"
 #include "ui/windows/assume_showing.h"
 
 constexpr int many_changes = 64;
@@ -421,6 +422,6 @@ void PatcherComponent::visibilityChanged()
 
 void PatcherComponent::lookAndFeelChanged()
 {
-    if (view->canvas && zgetfn(view, sym::updatelookandfeel))
-        object_method(view, sym::updatelookandfeel);
+    if (view->canvas)
+        to_view_owner::updatelookandfeel(view->owner);
 }

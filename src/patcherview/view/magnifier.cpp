@@ -14,6 +14,7 @@
 #include "graphics/drawing/display.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/patcherview.h"
+#include "patcherview/view/to_view_owner.h"
 #include "ui/dialogs/modality.h"
 #include "ui/input/event_scope.h"
 #include "ui/look/look_and_feel.h"
@@ -30,9 +31,8 @@ std::array<t_symbol*, 4> shared_attributes()
 
 bool may_be_magnified(t_patcherview& view)
 {
-    t_word is_allowed = !view.owner;
-    if (auto* question = sym::allowmagnifier; is_object(view.owner) && zgetfn(view.owner, question))
-        object_method(view.owner, question, &is_allowed);
+    int32_t is_allowed = !view.owner;
+    to_view_owner::allowmagnifier(view.owner, &is_allowed);
     return is_allowed && view.toolbarid != sym::empty;
 }
 

@@ -24,6 +24,7 @@
 #include "patcherview/view/frame.h"
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/picture_messages.h"
+#include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/view_commands.h"
 #include "ui/input/event_scope.h"
 
@@ -118,13 +119,8 @@ void open_reference(View* v)
         classname_openrefpage(editor->getText().trim().upToFirstOccurrenceOf(" ", false, false).toRawUTF8());
 }
 
-// Hands a message to the view's owner, if that understands it.
-t_word pass_to_owner(View* v, t_symbol* message)
-{
-    return is_object(v->owner) && zgetfn(v->owner, message) ? object_method(v->owner, message) : 0;
-}
-t_word owner_draws_resizer(View* v) { return pass_to_owner(v, sym::drawsresizer); }
-void update_look(View* v) { pass_to_owner(v, sym::updatelookandfeel); }
+int32_t owner_draws_resizer(View* v) { return to_view_owner::drawsresizer(v->owner); }
+void update_look(View* v) { to_view_owner::updatelookandfeel(v->owner); }
 
 t_word pass_extension(View* v, t_word first, t_word second) { return object_method(v->patcher, sym::extension, first, second); }
 int32_t closes_despite_references(View* v) { return v->patcher->is_reboxable && v->patcher->vol < 0; }

@@ -1,6 +1,7 @@
-// What a view tells its owner, with itself in front.
+// What a view tells and asks its owner.
 #pragma once
 
+#include <kiv/jgraphics.h>
 #include <kiv/message.h>
 
 #include "core/atoms/known_symbols.h"
@@ -14,5 +15,11 @@ inline constexpr AboutFiles dragenter { sym::dragenter }, dragmove { sym::dragmo
 inline constexpr AboutFiles dropfiles { sym::dropfiles };
 
 inline constexpr kiv::Message<void(t_object* view)> patcherview_invis { sym::patcherview_invis };
+
+// How it looks. The icon stays the owner's.
+inline constexpr kiv::Message<void()> updatelookandfeel { sym::updatelookandfeel };
+inline constexpr kiv::Message<t_jsurface*()> geticon { sym::geticon };
+inline constexpr kiv::Message<int32_t()> drawsresizer { sym::drawsresizer };
+inline constexpr kiv::Message<void(int32_t* is_allowed)> allowmagnifier { sym::allowmagnifier };      // else it isn't
 
 }

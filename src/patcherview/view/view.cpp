@@ -242,9 +242,8 @@ void t_patcherview::show_window(bool in_front)
     to_window::vis(window, in_front);
     if (owns_window && is_object(this))      // a native window is made when it is first shown
         record_window_in_peer();
-    if (auto* question = sym::geticon; owns_window && is_object(owner) && zgetfn(owner, question))
-        if (auto* icon = reinterpret_cast<t_jsurface*>(object_method(owner, question)); icon && frame && frame->getPeer())
-            frame->getPeer()->setIcon(icon->image);      // the surface stays the owner's
+    if (auto* icon = owns_window ? to_view_owner::geticon(owner) : nullptr; icon && frame && frame->getPeer())
+        frame->getPeer()->setIcon(icon->image);
 }
 
 // A box that is being typed in keeps the keyboard, unless the patcher names another.
