@@ -24,6 +24,7 @@
 #include "dataview/model/dataview.h"
 #include "patcher/classes/object_data.h"
 #include "patcher/classes/to_source.h"
+#include "patcherview/view/chosen_objects.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
@@ -282,8 +283,9 @@ void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
         button_released(sender);
     } else if (message == sym::action && data == sym::makeone) {
         make_selected();
-    } else if (message == sym::fakedrag && view_for_insertion()) {
-        object_method(view_for_insertion(), sym::dragincenter, data);
+    } else if (message == sym::fakedrag) {
+        if (auto* view = as_view(view_for_insertion()))
+            patcherview_dragincenter(view, static_cast<t_jdrag*>(data));
     } else if (message == sym::dragobjectcreated) {
         close_after_creation();
     } else if (message == sym::countchanged) {

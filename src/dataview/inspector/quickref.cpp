@@ -15,6 +15,7 @@
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 #include "patcherview/editing/editing_in.h"
+#include "patcherview/view/typing_messages.h"
 #include "system/events/event_context.h"
 #include "ui/menus/popup_menu.h"
 
@@ -178,12 +179,12 @@ static std::string describe_sender(t_dictionary* d, t_jbox* b, t_symbol* name)
     return placeholders;
 }
 
-static void edit_placeholders(t_object* view, t_jbox* made, int32_t length)
+static void edit_placeholders(t_patcherview* view, t_jbox* made, int32_t length)
 {
     int32_t end = juce::String::fromUTF8(box_text(made).c_str()).length();
-    object_method(view, sym::begineditbox, made);
-    object_method(view, sym::seteditboxcaretposition, end);
-    object_method(view, sym::seteditboxhighlightedregion, end - length, length);
+    begin_editing(view, made);
+    move_caret(view, end);
+    highlight(view, end - length, length);
 }
 
 t_jbox* jbox_quickref_makebox(t_jbox* b, t_object* view, int32_t inlet, t_symbol* name)
@@ -204,7 +205,7 @@ t_jbox* jbox_quickref_makebox(t_jbox* b, t_object* view, int32_t inlet, t_symbol
     if (!is_object(made) || !is_object(b))
         return nullptr;
     jpatcher_connectboxes(made, b->patcher, 0, b, inlet, -1, 0);
-    if (!placeholders.empty())
-        edit_placeholders(view, made, int32_t(placeholders.size()) - 1);
+    if (auto* v = placeholders.empty() ? nullptr : as_view(view))
+        edit_placeholders(v, made, int32_t(placeholders.size()) - 1);
     return made;
 }

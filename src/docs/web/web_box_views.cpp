@@ -1,5 +1,4 @@
 // A jweb box in its views: when its page is shown and how large, the placeholder, and the Edit menu and the find bar.
-#include <kiv/memory.h>
 #include <kiv/patcherview.h>
 #include <kiv/textlayout.h>
 
@@ -15,6 +14,9 @@
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
 #include "patcher/model/to_view.h"
+#include "patcherview/canvas/canvas.h"
+#include "patcherview/view/search.h"
+#include "ui/widgets/find_bar.h"
 #include "ui/widgets/to_find_target.h"
 
 static bool is_locked(t_object* view) { return object_attr_getchar(object_attr_getobj(view, sym::topview), sym::locked); }
@@ -148,11 +150,16 @@ int32_t t_jweb::notify(t_symbol* name, t_symbol* message, void* sender, void* da
     return jbox_notify(this, name, message, sender, data);
 }
 
+static t_rect seen_in(t_object* view)
+{
+    auto* v = as_view(view);
+    return v ? v->canvas->visibleArea() : t_rect {};
+}
+
 void t_jweb::record_margins()
 {
     for (auto& page : m_pages) {
-        t_rect seen {}, own {};
-        object_method(page.view, sym::getvisiblecanvasrect, &seen);
+        t_rect seen = seen_in(page.view), own {};
         if (m_autosize && jbox_get_rect_for_view(this, page.view, &own) == 0)
             m_margins = { seen.width - (own.x + own.width), seen.height - (own.y + own.height) };
     }
@@ -161,8 +168,7 @@ void t_jweb::record_margins()
 void t_jweb::fit_to_view(t_object* view)
 {
     constexpr double least_width = 80, least_height = 60, unseen_difference = 0.01;
-    t_rect seen {}, own {};
-    object_method(view, sym::getvisiblecanvasrect, &seen);
+    t_rect seen = seen_in(view), own {};
     jbox_get_rect_for_view(this, view, &own);
     t_rect fitted { own.x, own.y, std::max(least_width, seen.width - (own.x - seen.x) - m_margins.x),
         std::max(least_height, seen.height - (own.y - seen.y) - m_margins.y) };
@@ -232,13 +238,13 @@ void t_jweb::allow_find(int32_t* answer)
 
 void t_jweb::copy_find_text()
 {
-    if (!m_find_master)
+    auto* view = as_view(m_find_master);
+    if (!view)
         return;
-    char* text = nullptr;
-    object_method(m_find_master, sym::getfindtext, &text);
-    m_find_text = text ? text : "";
-    sysmem_freeptr(text);
-    object_method(m_find_master, sym::setfindenablement, int32_t(!m_find_text.empty()));
+    auto* bar = view->search->bar();
+    m_find_text = bar ? bar->getSearchText().toStdString() : "";
+    if (bar)
+        bar->setNavigationEnabled(!m_find_text.empty());
 }
 
 template<bool is_forward> void t_jweb::find()

@@ -13,6 +13,7 @@
 #include "params/window/window.h"
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
+#include "patcherview/view/editing_messages.h"
 #include "system/events/event_context.h"
 #include "system/events/later.h"
 
@@ -319,8 +320,8 @@ static void box_clicked(t_param_hub* hub, t_object* box)
     if (takes_focus && enabled_parameter_of(x))
         return;
     clear_focus(hub);
-    if (auto* view = takes_focus ? nullptr : jpatcher_get_firstview(as_box(box)->patcher))
-        object_method(view, sym::select);
+    if (auto* view = takes_focus ? nullptr : as_view(jpatcher_get_firstview(as_box(box)->patcher)))
+        take_keyboard(view);
     send_to_device(hub, sym::deviceselected);
 }
 

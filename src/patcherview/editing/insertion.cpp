@@ -12,8 +12,10 @@
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
+#include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/controller.h"
 #include "patcherview/editing/sizes_in_points.h"
+#include "patcherview/view/typing_messages.h"
 
 // ---- arranging ------------------------------------------------------------------------------------------------------
 
@@ -44,9 +46,9 @@ static bool overlap(const t_rect& a, const t_rect& b)
 static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_pt& paste_offset)
 {
     constexpr double margin = 50, usual_offset = 15;
-    auto* view = is_object(c->view) ? c->view : nullptr;
+    auto* view = as_view(c->view);
     auto* which = rect_shown_in(view);
-    t_rect bounds = jpatcher_getboundsofobjects(view, boxes), seen {};
+    t_rect bounds = jpatcher_getboundsofobjects(view, boxes);
     auto move_to = [&](double x, double y) {
         if (x != bounds.x || y != bounds.y)
             move_new_boxes(c, boxes, which, x - bounds.x, y - bounds.y);
@@ -54,7 +56,7 @@ static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_
         bounds.y = y;
     };
     if (view && flags & KEEP_ON_SCREEN) {
-        object_method(view, sym::getvisiblecanvasrect, &seen);
+        t_rect seen = view->canvas->visibleArea();
         if (paste_offset.x > seen.x + seen.width - margin || paste_offset.y > seen.y + seen.height - margin)
             paste_offset = { usual_offset, usual_offset };
         if (!overlap(seen, bounds))
@@ -63,7 +65,7 @@ static void put_in_place(t_jpatchercontroller* c, int32_t flags, Boxes boxes, t_
     if (flags & AT_POINT)
         move_to(c->patcher->paste_offset[0], c->patcher->paste_offset[1]);
     if (view && flags & SCROLL_TO)
-        object_method(view, sym::scrollviewtoshow, &bounds, 1);
+        view->canvas->scrollToShowRect(bounds, true);
     if (view && flags & AT_PLACE)
         for (auto* b : boxes) {
             t_rect r = *jbox_rect(b, which);
@@ -114,8 +116,8 @@ void t_jpatchercontroller::arrange_new(int32_t flags, const std::vector<t_jbox*>
         put_in_place(this, flags, boxes, m_paste_offset);
     if (flags & AVOID_OVERLAP)
         avoid_overlap(boxes);
-    if (has_view && is_edited && zgetfn(view, sym::begineditbox))
-        object_method(view, sym::begineditbox, boxes[0]);
+    if (auto* v = is_edited ? as_view(view) : nullptr)
+        begin_editing(v, boxes[0]);
 }
 
 // Moves boxes to the right until nothing is in the way; they stay if that would take them too far.

@@ -121,7 +121,7 @@ static void set_drag_active(View* v, int32_t flag)
 
 // ---- the rest -------------------------------------------------------------------------------------------------------
 
-static void take_keyboard(View* v)
+void take_keyboard(View* v)
 {
     if (v->canvas->isShowing())
         v->canvas->grabKeyboardFocus();

@@ -9,5 +9,6 @@ void add_editing_messages(kiv::Class<t_patcherview>& c);
 void* tinge_boxes(
     t_patcherview* v, int32_t count, t_atom* named, t_atom* colors, int32_t scrolls, int32_t is_animated, int32_t is_persistent);
 
+void take_keyboard(t_patcherview* v);                                         // when it is shown
 void patcherview_newobjectatpoint(t_patcherview* v, double x, double y);      // what a double click on the canvas does
 void patcherview_setexplorertarget(t_patcherview* v, t_object* box);

@@ -97,7 +97,7 @@ void edit_box_text(View* v, t_symbol* command, kiv::Atoms)
 
 // ---- messages -------------------------------------------------------------------------------------------------------
 
-static void begin_editing(View* v, t_jbox* b) { v->canvas->beginEditingWithKey(b, nullptr); }
+void begin_editing(View* v, t_jbox* b) { v->canvas->beginEditingWithKey(b, nullptr); }
 
 // An edit may go on nevertheless: a box that was typed asks for its file, and counts as a change already.
 static void end_editing(View* v)
@@ -116,8 +116,7 @@ static void begin_editing_named(View* v, t_symbol*, int32_t argc, t_atom* argv)
         begin_editing(v, b);
 }
 
-// A length below 0 reaches to the end of the text.
-static void highlight(View* v, int32_t start, int32_t length)
+void highlight(View* v, int32_t start, int32_t length)
 {
     if (auto* editor = editor_in(v)) {
         int total = editor->getTotalNumChars();
@@ -126,7 +125,7 @@ static void highlight(View* v, int32_t start, int32_t length)
     }
 }
 
-static void move_caret(View* v, int32_t position) { highlight(v, position, 0); }
+void move_caret(View* v, int32_t position) { highlight(v, position, 0); }
 
 void insert_box_text(View* v, t_jbox* b, const char* text)
 {

@@ -7,8 +7,11 @@
 
 void add_typing_messages(kiv::Class<t_patcherview>& c);
 
-t_jbox* edited_box(t_patcherview* v);                                     // null unless a text is being edited
+t_jbox* edited_box(t_patcherview* v);      // null unless a text is being edited
+void begin_editing(t_patcherview* v, t_jbox* b);
 void insert_box_text(t_patcherview* v, t_jbox* b, const char* text);      // without a text the editing only goes on
+void highlight(t_patcherview* v, int32_t start, int32_t length);      // in the edited text; a length below 0 reaches to its end
+void move_caret(t_patcherview* v, int32_t position);
 
 // The text field that has the keyboard: in the find bar, in a table, or in a box. A toolbar's commands are not for it, but for what the
 // toolbar belongs to.
