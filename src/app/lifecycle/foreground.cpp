@@ -4,6 +4,7 @@
 #include <kiv/object.h>
 #include <kiv/window.h>
 
+#include "app/services/to_shown.h"
 #include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -29,9 +30,7 @@ struct Watcher : juce::FocusChangeListener {
             if (!is_object(window))
                 continue;
             EventContext context(EVENTCONTEXT_UI, window, EVENTVARIANT_WINDOW);
-            auto* owner = to_window::getowner(window);
-            if (is_object(owner) && zgetfn(owner, sym::processactive))
-                object_method(owner, sym::processactive, int32_t(is_active));
+            to_shown::processactive(to_window::getowner(window), is_active);
         }
     }
 

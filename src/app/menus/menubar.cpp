@@ -13,6 +13,7 @@
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/navigation_keys.h"
 #include "app/menus/shortcut_watcher.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -115,8 +116,7 @@ bool choose_by_key(t_object* window, const juce::KeyPress& key)
     {
         MenuTarget target(window);
         // The key of the documentation's home page may mean the page of what is selected.
-        if (auto* owner = MenuTarget::owner(); item->command && item->command->name == sym::docintro && owner
-            && zgetfn(owner, sym::helpkey) && object_method(owner, sym::helpkey))
+        if (item->command && item->command->name == sym::docintro && to_shown::helpkey(MenuTarget::owner()))
             return true;
         kiv_updatemenu(item->menu->native);
     }

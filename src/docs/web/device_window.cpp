@@ -20,6 +20,7 @@
 #include "core/object/watching.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "patcherview/view/view.h"
 #include "ui/input/event_scope.h"
 
 namespace {
@@ -69,8 +70,7 @@ public:
     {
         EventScope scope(EventScope::WINDOW, *this);
         m_clicked = cause == focusChangedByMouseClick && hasKeyboardFocus(true) ? getCurrentlyFocusedComponent() : nullptr;
-        if (view)
-            object_method(view, sym::activate, hasKeyboardFocus(true) ? -1 : 0);
+        to_shown::activate(view, hasKeyboardFocus(true) ? -1 : 0);
     }
 
     void mouseEnter(const juce::MouseEvent&) override { findScreenPosition(); }      // so that menus open at their boxes
@@ -162,7 +162,8 @@ struct t_ostrinwind : kiv::Object {
         lay_out();
         component->embed(windowhandle);
         component->setVisible(windowhandle != nullptr);
-        object_method(assoc, sym::seteventcontextparam, this);
+        if (auto* shown = as_view(assoc))
+            shown->record_window_in_peer();
     }
 
     void hide()
@@ -234,7 +235,7 @@ struct t_ostrinwind : kiv::Object {
     }
 
     void repaint() { component->repaint(); }
-    void scroll_to(t_pt point) { object_method(assoc, sym::scrollto, point, 0); }
+    void scroll_to(t_pt point, int32_t is_animated) { to_shown::scrollto(assoc, point, is_animated); }
     void close(t_symbol*, kiv::Atoms) { to_shown::close(assoc); }
     void unselect() { component->giveFocusToHost(); }
     t_object* view() { return assoc; }
@@ -263,7 +264,7 @@ void ostrinwind_initclass()
         .raw<&W::repaint>("repaint")
         .raw<&W::screen_to_canvas>("screentocanvas")
         .raw<&W::canvas_to_screen>("canvastoscreen")
-        .raw<&W::scroll_to>("scrollto")
+        .on<&W::scroll_to>(to_shown::scrollto)
         .on<&W::close>("close")
         .raw<&W::iterate>("iterate")
         .on<&W::view>(to_window::getassoc)

@@ -277,7 +277,7 @@ void add_frame_messages(kiv::Class<View>& c)
         .attribute<&View::bookmarksbarvisible, set_shown>("bookmarksbarvisible")
         .attribute<&View::statusbarvisible, set_shown>("statusbarvisible")
         .attribute<&View::toolbarvisible, set_shown>("toolbarvisible");
-    c.raw<&View::refresh_toolbar>("invalidatetoolbar")
+    c.on<&View::refresh_toolbar>(to_shown::invalidatetoolbar)
         .on<get_item_on_screen>(to_view::gettoolbaritemscreenbounds)
         .raw<get_item_on_canvas>("gettoolbaritemcanvasbounds")
         .raw<reply_view<&View::root>>("rootpatcherview")
@@ -290,7 +290,7 @@ void add_frame_messages(kiv::Class<View>& c)
         .raw<show_console_from>("kivwindow")
         .raw<add_temporary_window>("addtempwindow")
         .raw<remove_temporary_window>("removetempwindow")
-        .raw<follow_program>("processactive")
+        .on<follow_program>(to_shown::processactive)
         .on<open_drawer_by_message>("opendrawerwithpatcherview")
         .on<find>("rawfind");
     PatcherSearch::add_messages(c);

@@ -123,9 +123,9 @@ int32_t owner_draws_resizer(View* v) { return to_view_owner::drawsresizer(v->own
 void update_look(View* v) { to_view_owner::updatelookandfeel(v->owner); }
 
 t_word pass_extension(View* v, t_word first, t_word second) { return object_method(v->patcher, sym::extension, first, second); }
-int32_t closes_despite_references(View* v) { return v->patcher->is_reboxable && v->patcher->vol < 0; }
+bool closes_despite_references(View* v) { return v->patcher->is_reboxable && v->patcher->vol < 0; }
 t_object* subpatcher(View* v, int32_t index) { return index == 0 ? v->patcher : nullptr; }
-int32_t forbid_close(View* v) { return v->patcher->view_count() < 2 ? jpatcher_check_debuggeruse(v->patcher) : 0; }
+bool forbid_close(View* v) { return v->patcher->view_count() < 2 && jpatcher_check_debuggeruse(v->patcher) != 0; }
 
 // A window with tabs is closed by its first view.
 void close_window(View* v)
@@ -181,23 +181,23 @@ void t_patcherview::set_up()
         .raw<&View::make_visible>("makevisible")
         .raw<&View::invis>("invis")
         .on<&View::close>(to_shown::close)
-        .raw<&View::hide_window>("hidewindow")
+        .on<&View::hide_window>(to_shown::hidewindow)
         .on<&View::ok_close>(to_shown::okclose)
-        .raw<&View::activate>("activate")
+        .on<&View::activate>(to_shown::activate)
         .raw<&View::notify>("notify")
         .on<&View::patcher_notify>("patchernotify")
         .on<&View::box_notify>("boxnotify")
         .on<&View::line_notify>("linenotify")
-        .raw<forbid_close>("forbidclose")
+        .on<forbid_close>(to_shown::forbidclose)
         .raw<reply_visible_area>("getvisiblecanvasrect")
-        .raw<scroll_to>("scrollto")
+        .on<scroll_to>(to_shown::scrollto)
         .raw<scroll_to_show>("scrollviewtoshow")
         .raw<screen_to_canvas>("screentocanvas")
         .on<canvas_to_screen>(to_view::canvastoscreen)
         .raw<reply_device_scale>("getdevicescalefactor")
         .raw<rect_changed>("resizenotify")
         .raw<visible_rect_changed>("visiblecanvasrectnotify")
-        .raw<reply_canvas>("patchercomponent")
+        .on<reply_canvas>(to_shown::patchercomponent)
         .on<reply_content>(to_view::patchercontentcomponent)
         .on<reply_frame>(to_view::getframecomponent)
         .on<reply_component>(to_shown::getcomponent)
@@ -208,7 +208,7 @@ void t_patcherview::set_up()
         .raw<owner_draws_resizer>("ownerdrawsresizer")
         .raw<update_look>("updatelookandfeel")
         .raw<pass_extension>("extension")
-        .raw<closes_despite_references>("refcountoverride")
+        .on<closes_despite_references>(to_shown::refcountoverride)
         .raw<reply_holder>("getholder")
         .on<itself>(to_window::getassoc)
         .on<wind>(to_shown::getwind)
@@ -222,8 +222,8 @@ void t_patcherview::set_up()
         .on<set_topmost>(to_window::topmost)
         .on<save_window>(to_window::savewindow)
         .on<move_onto_display>(to_window::moveifoffdisplay)
-        .raw<leave_window>("recreate_invis")
-        .raw<enter_window>("recreate_vis");
+        .on<leave_window>(to_shown::recreate_invis)
+        .on<enter_window>(to_shown::recreate_vis);
     // Menus and the find bar may send these; this edition has nothing to do for them.
     for (auto* message : { "saveboxprototype", "listprototypes", "listboxprototype", "applyboxprototype", "listboxcontextitems",
              "boxcontextitems", "atbclick", "findresults1clicked" })

@@ -160,7 +160,7 @@ int32_t update_command(View* v, t_symbol* name, int32_t*)
 }
 
 // The menu bar hears F1 before the canvas does, and asks the window's view first.
-t_word take_help_key(View* v)
+bool take_help_key(View* v)
 {
     auto* shown = v->current_tab();
     bool takes_it = !shown->is_locked() && only_selected_box(shown);
@@ -234,7 +234,7 @@ void add_view_commands(kiv::Class<View>& c)
     fontpanel_addcommands(c.get());
     c.on<take_command>("anything")
         .raw<run_named_command>("command")
-        .raw<take_help_key>("helpkey")
+        .on<take_help_key>(to_shown::helpkey)
         .on<update_command>(to_command_target::updatecommand)
         .on<get_type_list>(to_shown::gettypelist)
         .on<get_default_type>(to_shown::getdeftype)

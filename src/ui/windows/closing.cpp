@@ -76,7 +76,7 @@ void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 
 static uint32_t closing_in_progress = 0;      // the innermost: a clock may close a window while the user is asked about others
 
-bool t_jwind::is_held() { return !object_method(owner, sym::refcountoverride) && refcount != 0; }
+bool t_jwind::is_held() { return !to_shown::refcountoverride(owner) && refcount != 0; }
 
 // What the user is typing belongs to the document before anybody looks whether that has changed.
 void t_jwind::take_typed_text()
@@ -198,7 +198,7 @@ bool t_jwind::may_close(Windows& closing)
         return_own_changes();
     take_typed_text();
     if (is_object(owner) && !is_held()) {      // a window that others hold is only hidden
-        if (object_method(owner, sym::forbidclose))
+        if (to_shown::forbidclose(owner))
             return false;
         auto answer = has_changes() ? settle_changes() : m_given_up;
         bool has_windows_within = answer != Closing::ALONE && is_object(owner);
@@ -217,8 +217,8 @@ void t_jwind::close_unasked()
     m_given_up = Closing::UNASKED;
     if (!is_held())
         to_shown::close(owner);
-    else if (zgetfn(owner, sym::hidewindow))
-        object_method(owner, sym::hidewindow);
+    else if (to_shown::hidewindow.is_answered_by(owner))
+        to_shown::hidewindow(owner);
     else
         window->hide();
     quit_after_last_window(this);

@@ -14,11 +14,10 @@
 #include "ui/ui.h"
 #include "ui/windows/window_shape.h"
 
-static juce::Component* ask_for_component(t_object* view, t_symbol* message)
+static juce::Component* ask_for_component(t_object* view, const kiv::Message<int32_t(juce::Component**)>& question)
 {
     juce::Component* component = nullptr;
-    if (is_object(view))
-        object_method(view, message, &component);
+    question(view, &component);
     return component;
 }
 
@@ -52,8 +51,8 @@ void WindowFollower::componentMovedOrResized(juce::Component& window, bool, bool
 
 JPopupHolderComponent::JPopupHolderComponent(t_jpopupholder& holder)
     : m_holder(holder)
-    , m_content(ask_for_component(holder.popupview, sym::patchercomponent))
-    , m_background(ask_for_component(holder.popupview, sym::patchercontentcomponent))
+    , m_content(ask_for_component(holder.popupview, to_shown::patchercomponent))
+    , m_background(ask_for_component(holder.popupview, to_view::patchercontentcomponent))
 {
     setWantsKeyboardFocus(false);
     getProperties().set("goesOnClickOutside", true);
@@ -247,10 +246,7 @@ void t_jpopupholder::vis(int32_t)
     if (!std::exchange(was_shown, true)) {
         if (!button.isEmpty())
             component->setTopLeftPosition(button.getX() + button.getWidth() / 2 - component->getWidth() / 2, button.getBottom());
-        juce::Component* owner = nullptr;
-        if (followownerview)
-            to_shown::getcomponent(ownerview, &owner);
-        if (owner)
+        if (auto* owner = followownerview ? ask_for_component(ownerview, to_shown::getcomponent) : nullptr)
             component->follow(*owner->getTopLevelComponent());
         component->holdContent();
     }

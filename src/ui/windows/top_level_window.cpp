@@ -42,7 +42,7 @@ KivTopLevelWindow::KivTopLevelWindow(t_jwind& window)
     Component::addAndMakeVisible(m_focus_keeper);
     follow_focus_at_each_key(*this);
     juce::Component* limited = nullptr;
-    object_method(object.owner, sym::patchercomponent, &limited);
+    to_shown::patchercomponent(object.owner, &limited);
     m_limits.track(limited);
     m_limits.setSizeLimits(50, 50, 32768, 32768);
     setConstrainer(&m_limits);
@@ -140,7 +140,7 @@ void KivTopLevelWindow::recreate()
         return;
     }
     SafePointer<KivTopLevelWindow> self(this);
-    object_method(object.owner, sym::recreate_invis);
+    to_shown::recreate_invis(object.owner);
     if (!self)
         return;
     bool was_visible = isVisible(), was_zoomed = m_is_zoomed;
@@ -165,7 +165,7 @@ void KivTopLevelWindow::recreate()
     if (self)
         applyZoom();
     if (self)
-        object_method(object.owner, sym::recreate_vis);
+        to_shown::recreate_vis(object.owner);
     if (self)
         resized();
 }
@@ -326,8 +326,8 @@ void KivTopLevelWindow::announceActivation()
     active = this;
     object.active = 1;
     object_attr_setobj(sym::kiv->thing, sym::activewindow, &object);
-    if (self && is_object(object.commandtarget))
-        object_method(object.commandtarget, sym::activate, -1);
+    if (self)
+        to_shown::activate(object.commandtarget, -1);
     if (self && !m_features.is_floating)
         object_attr_setobj(sym::kiv->thing, sym::activenonfloatingwindow, &object);
     if (self)
@@ -339,8 +339,7 @@ void KivTopLevelWindow::announceDeactivation()
     active = nullptr;
     object.active = 0;
     repaint();
-    if (is_object(object.commandtarget))
-        object_method(object.commandtarget, sym::activate, 0);
+    to_shown::activate(object.commandtarget, 0);
 }
 
 t_jwind* KivTopLevelWindow::activeObject() { return active ? &active->object : nullptr; }

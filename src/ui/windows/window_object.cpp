@@ -295,7 +295,7 @@ void t_jwind::update_activity()
     if (!window || !owner)
         return;
     window->updateClickOrder();
-    object_method(owner, sym::invalidatetoolbar);
+    to_shown::invalidatetoolbar(owner);
 }
 
 void t_jwind::set_up()
@@ -327,7 +327,7 @@ void t_jwind::set_up()
         .on<&t_jwind::move_if_off_display>(to_window::moveifoffdisplay)
         .raw<&t_jwind::canvas_to_screen>("canvastoscreen")
         .raw<&t_jwind::screen_to_canvas>("screentocanvas")
-        .raw<&t_jwind::scroll_to>("scrollto")
+        .on<&t_jwind::scroll_to>(to_shown::scrollto)
         .raw<&t_jwind::repaint_later>("repaint")
         .on<&t_jwind::retain>(to_window::retain)
         .on<&t_jwind::retain>(to_window::imbed)

@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "app/services/to_shown.h"
 #include "ui/windows/top_level_window.h"
 
 // What an owner answers to "saveto" when the user wants no saving. After other failures he is asked for another place.
@@ -92,7 +93,7 @@ private:
     void move_if_off_display() { window->returnToDisplay(); }
     void canvas_to_screen(double x, double y, int32_t* screen_x, int32_t* screen_y);
     void screen_to_canvas(int32_t x, int32_t y, double* canvas_x, double* canvas_y);
-    void scroll_to(t_pt point, int32_t is_animated) { object_method(owner, sym::scrollto, point, is_animated); }
+    void scroll_to(t_pt point, int32_t is_animated) { to_shown::scrollto(owner, point, is_animated); }
     void repaint_later() { m_repaint.set(); }
     void repaint() { window->repaint(); }
     void retain() { ++refcount; }
