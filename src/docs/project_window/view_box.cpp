@@ -14,6 +14,7 @@
 #include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view.h"
 #include "docs/project_window/view_component.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -153,8 +154,8 @@ void t_projectview::set_up()
     kiv::BoxClass<View> c("projectview");
     c.raw<&View::add_view>("newpatcherview")
         .raw<method_false>("freepatcherview")
-        .raw<&View::watch_view>("patcherview_vis")
-        .raw<&View::forget_view>("patcherview_invis")
+        .on<&View::watch_view>(to_box::patcherview_vis)
+        .on<&View::forget_view>(to_box::patcherview_invis)
         .raw<&View::notify>("notify")
         .on<kiv::on_main_thread<&View::set_row_height>>("size")
         .on<kiv::on_main_thread<&View::refresh>>("refresh")

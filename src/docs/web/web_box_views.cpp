@@ -13,6 +13,7 @@
 #include "docs/web/to_web_box.h"
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/to_view.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/search.h"
@@ -269,10 +270,10 @@ void t_jweb::add_view_messages(kiv::BoxClass<t_jweb>& c)
 {
     c.raw<&t_jweb::add_view>("newpatcherview")
         .raw<&t_jweb::remove_view>("freepatcherview")
-        .raw<&t_jweb::show_in_view>("patcherview_vis")
-        .raw<&t_jweb::hide_in_view>("patcherview_invis")
-        .raw<&t_jweb::hide_in_view>("recreate_invis")
-        .raw<&t_jweb::update_bounds>("recreate_vis")
+        .on<&t_jweb::show_in_view>(to_box::patcherview_vis)
+        .on<&t_jweb::hide_in_view>(to_box::patcherview_invis)
+        .on<&t_jweb::hide_in_view>(to_box::recreate_invis)
+        .on<&t_jweb::update_bounds>(to_box::recreate_vis)
         .raw<&t_jweb::notify>("notify")
         .raw<&t_jweb::paint>("paint")
         .raw<get_draw_params>("getdrawparams")

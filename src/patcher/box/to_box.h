@@ -31,4 +31,15 @@ inline constexpr Message<void(t_binbuf* messages)> save { sym::save };      // w
 // Boxes that were copied have other ids than those that they were copied from. When `are_all`, others mean nothing here.
 inline constexpr Message<void(const std::unordered_map<t_symbol*, t_symbol*>* ids, bool are_all)> newids { sym::newids };
 
+// What happens to a view that shows it.
+using AboutView = Message<void(t_object* view)>;
+inline constexpr AboutView patcherview_vis { sym::patcherview_vis }, patcherview_invis { sym::patcherview_invis };
+inline constexpr AboutView notifyzoom { sym::notifyzoom };
+inline constexpr AboutView recreate_invis { sym::recreate_invis },
+    recreate_vis { sym::recreate_vis };      // its window is made anew
+
+// The Edit menu, for a box with a text editor of its own in each view.
+inline constexpr Message<void(t_object* view, int32_t* answer)> cancopy_forview { sym::cancopy_forview };
+inline constexpr AboutView copy_forview { sym::copy_forview }, selectall_forview { sym::selectall_forview };
+
 }

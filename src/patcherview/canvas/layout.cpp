@@ -6,6 +6,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "patcher/box/sets.h"
+#include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/canvas/canvas_event.h"
@@ -211,7 +212,7 @@ void PatcherComponent::setZoom(double zoom)
         c->invalidateLayers();
     repaint();
     CanvasEvent event(*this);
-    view->send_to_boxes(sym::notifyzoom);
+    view->send_to_boxes(to_box::notifyzoom);
 }
 
 void PatcherComponent::fitInView(t_rect r)

@@ -1,6 +1,7 @@
 #include "patcherview/view/box_commands.h"
 
 #include "core/atoms/known_symbols.h"
+#include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
 #include "ui/input/text_commands.h"
@@ -53,7 +54,7 @@ void edit_page(t_patcherview* v, t_symbol* command, kiv::Atoms)
 static t_jbox* code_box(t_patcherview* v)
 {
     auto* c = box_around_keyboard();
-    return c && c->view() == v && zgetfn(c->box(), sym::copy_forview) ? c->box() : nullptr;
+    return c && c->view() == v && to_box::copy_forview.is_answered_by(c->box()) ? c->box() : nullptr;
 }
 
 std::optional<bool> can_edit_code(t_patcherview* v, t_symbol* command)
@@ -63,7 +64,7 @@ std::optional<bool> can_edit_code(t_patcherview* v, t_symbol* command)
         return {};
     int32_t can_copy = 0;
     if (command == sym::copy)
-        object_method(b, sym::cancopy_forview, v, &can_copy);
+        to_box::cancopy_forview(b, v, &can_copy);
     return can_copy || command == sym::selectall || (command == sym::paste && zgetfn(b, command));
 }
 
@@ -72,8 +73,10 @@ void edit_code(t_patcherview* v, t_symbol* command, kiv::Atoms)
     auto* b = code_box(v);
     if (command == sym::paste)
         object_method_typed(b, command, 0, nullptr, nullptr);
+    else if (command == sym::copy)
+        to_box::copy_forview(b, v);
     else
-        object_method(b, command == sym::copy ? sym::copy_forview : sym::selectall_forview, v);
+        to_box::selectall_forview(b, v);
 }
 
 // ---- any box of a locked patcher ------------------------------------------------------------------------------------

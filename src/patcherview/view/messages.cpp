@@ -13,6 +13,7 @@
 #include "core/object/object_range.h"
 #include "graphics/graphics.h"
 #include "objects/hooks.h"
+#include "patcher/box/to_box.h"
 #include "patcher/hooks.h"
 #include "patcher/model/to_view.h"
 #include "patcherview/canvas/canvas.h"
@@ -140,8 +141,8 @@ void save_window(View* v, t_binbuf* text, t_symbol* receiver) { to_window::savew
 void move_onto_display(View* v) { to_window::moveifoffdisplay(v->window); }
 
 // Boxes may have put windows of their own into this one.
-void leave_window(View* v) { v->send_to_boxes(sym::recreate_invis); }
-void enter_window(View* v) { v->send_to_boxes(sym::recreate_vis); }
+void leave_window(View* v) { v->send_to_boxes(to_box::recreate_invis); }
+void enter_window(View* v) { v->send_to_boxes(to_box::recreate_vis); }
 
 t_word forward_to_window(View* v, t_symbol* selector, int32_t argc, t_atom* argv)
 {

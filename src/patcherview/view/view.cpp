@@ -24,6 +24,7 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"
+#include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "patcherview/bars/tabs.h"
 #include "patcherview/canvas/canvas.h"
@@ -191,11 +192,10 @@ void t_patcherview::closed()
 
 // ---- showing and hiding ---------------------------------------------------------------------------------------------
 
-void t_patcherview::send_to_boxes(t_symbol* message)
+void t_patcherview::send_to_boxes(const kiv::Message<void(t_object* view)>& message)
 {
     for (auto* b : patcher->boxes())
-        if (is_object(b) && zgetfn(b, message))
-            object_method(b, message, this);
+        message(b, this);
 }
 
 static juce::Component* default_focus_of(t_object* window)
@@ -211,7 +211,7 @@ void t_patcherview::show(bool in_front)
     visible = 1;
     canvas->repaint();
     show_window(in_front);
-    send_to_boxes(sym::patcherview_vis);
+    send_to_boxes(to_box::patcherview_vis);
     if (!is_object(this))
         return;
     canvas->updateLayout();
@@ -280,7 +280,7 @@ void t_patcherview::invis()
     visible = 0;
     if (owns_window)
         to_window::invis(window, m_is_closing);
-    send_to_boxes(sym::patcherview_invis);
+    send_to_boxes(to_box::patcherview_invis);
     temporary_windows.clear();
     object_attr_touch(this, sym::visible);
 }

@@ -48,8 +48,8 @@ struct t_patcherview : kiv::Object {
     void invis();
     void close();
     void hide_window();
-    void record_window_in_peer();               // where event contexts find it; a native window is made when it is first shown
-    void send_to_boxes(t_symbol* message);      // sends it, with the view, to the boxes that understand it
+    void record_window_in_peer();      // where event contexts find it; a native window is made when it is first shown
+    void send_to_boxes(const kiv::Message<void(t_object* view)>& message);
     int32_t ok_close(const char* prompt, int16_t* answer);
     void activate(int32_t flag);
 

@@ -21,6 +21,7 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "objects/common/assistance.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/to_view.h"
 #include "patcher/settings/to_inspected.h"
 #include "ui/markup/markup.h"
@@ -358,8 +359,8 @@ void Markup::set_up()
         .raw<&Markup::notify>("notify")
         .raw<&Markup::add_view>("newpatcherview")
         .raw<&Markup::ignore_view>("freepatcherview")
-        .raw<&Markup::ignore_view>("patcherview_vis")
-        .raw<&Markup::ignore_view>("patcherview_invis")
+        .on<&Markup::ignore_view>(to_box::patcherview_vis)
+        .on<&Markup::ignore_view>(to_box::patcherview_invis)
         .raw<assist<texts>>("assist");
     object_addattr_parse(class_getmethod_object(c.get(), gensym("__test")), "undocumented", sym::long_, 0, "1");
     add_attributes(c);

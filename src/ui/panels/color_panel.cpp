@@ -14,6 +14,7 @@
 #include "files/io/file_dialogs.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/to_view.h"
 #include "ui/input/event_scope.h"
 #include "ui/panels/color_popup.h"
@@ -79,8 +80,8 @@ void ColorSelectorBox::set_up()
         .raw<&ColorSelectorBox::add_view>("newpatcherview")
         .raw<&ColorSelectorBox::notify>("notify")
         .raw<method_false>("freepatcherview")
-        .raw<method_false>("patcherview_vis")
-        .raw<method_false>("patcherview_invis");
+        .on<method_false>(to_box::patcherview_vis)
+        .on<method_false>(to_box::patcherview_invis);
 }
 
 bool ColorSelectorBox::set_color(kiv::Atoms atoms)
