@@ -13,18 +13,13 @@
 #include "patcherview/view/editing_messages.h"
 #include "patcherview/view/frame.h"
 #include "patcherview/view/search.h"
+#include "patcherview/view/to_view_owner.h"
 
 namespace {
 
 using View = t_patcherview;
 
 // ---- what the owner answers before the view -------------------------------------------------------------------------
-
-// Gets or sets a rectangle by a message to the view's owner: true when the owner has dealt with it.
-bool ask_owner(View* v, t_symbol* message, t_rect* r)
-{
-    return v->owner && zgetfn(v->owner, message) && object_method(v->owner, message, r) != 0;
-}
 
 // The object that holds an attribute of the document: the owner if it has one of this name, else the patcher.
 t_object* holder_of_document(View* v, t_symbol* name)
@@ -47,7 +42,7 @@ int32_t set_of_document(View* v, t_attribute* a, int32_t argc, t_atom* argv)
 t_rect get_rect(View* v)
 {
     t_rect r {};
-    if (!ask_owner(v, sym::getrect, &r)) {
+    if (!to_view_owner::getrect(v->owner, &r)) {
         if (v->visible)
             r = rect_of((v->frame ? v->frame->content() : v->canvas.get())->getScreenBounds());
         else
@@ -61,7 +56,7 @@ bool set_rect(View* v, kiv::Atoms atoms)
     if (atoms.size() < 4)
         return false;
     t_rect r = rect_in(atoms.data());
-    if (ask_owner(v, sym::setrect, &r))
+    if (to_view_owner::setrect(v->owner, &r))
         return true;
     if (v->frame) {
         v->frame->finishAnimation();
@@ -75,7 +70,7 @@ bool set_rect(View* v, kiv::Atoms atoms)
 t_rect get_window_rect(View* v)
 {
     t_rect r {};
-    if (!ask_owner(v, sym::getwindowrect, &r)) {
+    if (!to_view_owner::getwindowrect(v->owner, &r)) {
         juce::Component* outer = v->frame ? static_cast<juce::Component*>(v->frame.get()) : v->canvas.get();
         r = rect_of(outer->getScreenBounds());
         to_window::getrect(v->window, &r);      // without its menu bar, as "setrect" takes it
@@ -90,7 +85,7 @@ bool set_window_rect(View* v, kiv::Atoms atoms)
     t_rect r = rect_in(atoms.data());
     if (v->frame)
         v->frame->finishAnimation();
-    if (!ask_owner(v, sym::setwindowrect, &r))
+    if (!to_view_owner::setwindowrect(v->owner, &r))
         to_window::setrect(v->window, &r);
     return true;
 }

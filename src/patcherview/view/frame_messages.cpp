@@ -173,11 +173,12 @@ void open_drawer_by_message(View* v, t_symbol* view_or_selector, int32_t, t_atom
 void add_temporary_window(View* v, t_object* window) { v->temporary_windows.push_back(window); }
 void remove_temporary_window(View* v, t_object* window) { std::erase(v->temporary_windows, window); }
 
+constexpr kiv::Message<void(t_object* view)> show_again { sym::vis }, hide_meanwhile { sym::invis };
+
 void follow_program(View* v, int32_t is_in_front)
 {
     for (auto* window : std::vector(v->temporary_windows))
-        if (is_object(window))
-            object_method(window, is_in_front ? sym::vis : sym::invis, v);
+        (is_in_front ? show_again : hide_meanwhile)(window, v);
 }
 
 // ---- commands -------------------------------------------------------------------------------------------------------

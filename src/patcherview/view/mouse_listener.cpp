@@ -20,28 +20,27 @@ public:
     }
     ~PatcherviewMouseListener() override { canvas.removeMouseListener(this); }
 
-    void mouseMove(const juce::MouseEvent& e) override { send(sym::mousemove, e); }
-    void mouseEnter(const juce::MouseEvent& e) override { send(sym::mouseenter, e); }
-    void mouseExit(const juce::MouseEvent& e) override { send(sym::mouseleave, e); }
-    void mouseDown(const juce::MouseEvent& e) override { send(sym::mousedown, e); }
-    void mouseDrag(const juce::MouseEvent& e) override { send(sym::mousedrag, e); }
-    void mouseUp(const juce::MouseEvent& e) override { send(sym::mouseup, e); }
-    void mouseDoubleClick(const juce::MouseEvent& e) override { send(sym::mousedoubleclick, e); }
+    void mouseMove(const juce::MouseEvent& e) override { send(to_mouse_listener::mousemove, e); }
+    void mouseEnter(const juce::MouseEvent& e) override { send(to_mouse_listener::mouseenter, e); }
+    void mouseExit(const juce::MouseEvent& e) override { send(to_mouse_listener::mouseleave, e); }
+    void mouseDown(const juce::MouseEvent& e) override { send(to_mouse_listener::mousedown, e); }
+    void mouseDrag(const juce::MouseEvent& e) override { send(to_mouse_listener::mousedrag, e); }
+    void mouseUp(const juce::MouseEvent& e) override { send(to_mouse_listener::mouseup, e); }
+    void mouseDoubleClick(const juce::MouseEvent& e) override { send(to_mouse_listener::mousedoubleclick, e); }
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel) override
     {
-        send(sym::mousewheel, e, double(wheel.deltaX), double(wheel.deltaY));
+        send(to_mouse_listener::mousewheel, e, double(wheel.deltaX), double(wheel.deltaY));
     }
 
     PatcherComponent& canvas;
     t_object* const target;
 
 private:
-    template<class... More> void send(t_symbol* selector, const juce::MouseEvent& e, More... more)
+    template<class Message, class... More> void send(const Message& message, const juce::MouseEvent& e, More... more)
     {
         CanvasEvent event(canvas, EVENTVARIANT_MOUSE);
         t_pt place = canvas.canvasPointOf(e);
-        if (zgetfn(target, selector))
-            object_method(target, selector, canvas.view, place.x, place.y, modifiers_of(e.mods), more...);
+        message(target, canvas.view, place.x, place.y, modifiers_of(e.mods), more...);
     }
 };
 

@@ -1,6 +1,7 @@
 // What a view tells and asks its owner.
 #pragma once
 
+#include <kiv/geometry.h>
 #include <kiv/jgraphics.h>
 #include <kiv/message.h>
 
@@ -15,6 +16,11 @@ inline constexpr AboutFiles dragenter { sym::dragenter }, dragmove { sym::dragmo
 inline constexpr AboutFiles dropfiles { sym::dropfiles };
 
 inline constexpr kiv::Message<void(t_object* view)> patcherview_invis { sym::patcherview_invis };
+
+// Where it stands on the screen, by itself and with its bars. The answer is true when the owner has dealt with it.
+using Place = kiv::Message<bool(t_rect* rect)>;
+inline constexpr Place getrect { sym::getrect }, setrect { sym::setrect };
+inline constexpr Place getwindowrect { sym::getwindowrect }, setwindowrect { sym::setwindowrect };
 
 // How it looks. The icon stays the owner's.
 inline constexpr kiv::Message<void()> updatelookandfeel { sym::updatelookandfeel };
