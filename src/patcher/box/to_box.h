@@ -35,8 +35,8 @@ inline constexpr Message<void(const std::unordered_map<t_symbol*, t_symbol*>* id
 using AboutView = Message<void(t_object* view)>;
 inline constexpr AboutView patcherview_vis { sym::patcherview_vis }, patcherview_invis { sym::patcherview_invis };
 inline constexpr AboutView notifyzoom { sym::notifyzoom };
-inline constexpr AboutView recreate_invis { sym::recreate_invis },
-    recreate_vis { sym::recreate_vis };      // its window is made anew
+// Its window is made anew.
+inline constexpr AboutView recreate_invis { sym::recreate_invis }, recreate_vis { sym::recreate_vis };
 
 // The Edit menu, for a box with a text editor of its own in each view.
 inline constexpr Message<void(t_object* view, int32_t* answer)> cancopy_forview { sym::cancopy_forview };

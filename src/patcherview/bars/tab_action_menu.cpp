@@ -17,6 +17,9 @@
 
 namespace {
 
+// The choices of a command, from the view or its owner, by the message that the menus' definition names.
+constexpr kiv::UnnamedMessage<void(int32_t* count, t_tabmenuitem** items, t_symbol** header)> choices_of;
+
 struct Choice {
     t_symbol* message;
     std::vector<t_atom> arguments;
@@ -34,7 +37,7 @@ struct ActionMenu {
         int32_t count = 0;
         t_tabmenuitem* items = nullptr;
         t_symbol* header = nullptr;
-        object_method(supplier, command.enumeration_message, &count, &items, &header);
+        choices_of.named(command.enumeration_message)(supplier, &count, &items, &header);
         if (header)
             jpopupmenu_addheader(&popup, header->name);
         for (int32_t i = 0; items && i < count; ++i) {
@@ -56,7 +59,7 @@ struct ActionMenu {
         if (command.enumeration_target)
             return;      // its message fills a menu of the menu bar, and takes other arguments
         for (t_object* supplier : { static_cast<t_object*>(view), view->owner })
-            if (is_object(supplier) && zgetfn(supplier, command.enumeration_message))
+            if (choices_of.named(command.enumeration_message).is_answered_by(supplier))
                 return add_supplied(command, supplier);
     }
 
