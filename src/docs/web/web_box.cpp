@@ -18,12 +18,12 @@
 #include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "docs/web/links.h"
-#include "docs/web/to_web_box.h"
 #include "docs/web/web.h"
 #include "docs/web/web_component.h"
 #include "files/paths/names.h"
 #include "objects/common/assistance.h"
 #include "patcher/box/to_box.h"
+#include "patcherview/view/to_web_box.h"
 
 // Calls a method, with the symbol if it takes one: at once on the main thread, and from any other in its turn.
 template<auto Method, auto Defer = defer> static void call_on_main_thread(t_jweb* x, t_symbol* argument)

@@ -10,13 +10,13 @@
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "dataview/model/dataview.h"
-#include "docs/web/to_web_box.h"
 #include "docs/web/web_box.h"
 #include "docs/web/web_component.h"
 #include "patcher/box/to_box.h"
 #include "patcher/model/to_view.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/view/search.h"
+#include "patcherview/view/to_web_box.h"
 #include "ui/widgets/find_bar.h"
 #include "ui/widgets/to_find_target.h"
 
@@ -281,15 +281,15 @@ void t_jweb::add_view_messages(kiv::BoxClass<t_jweb>& c)
         .on<&t_jweb::can_edit<web::COPY>>(to_web_box::cancopy)
         .on<&t_jweb::can_edit<web::PASTE>>(to_web_box::canpaste)
         .on<&t_jweb::can_edit<web::SELECT_ALL>>(to_web_box::canselectall)
-        .raw<&t_jweb::edit<web::CUT>>("bcut")
-        .raw<&t_jweb::edit<web::COPY>>("bcopy")
-        .raw<&t_jweb::edit<web::PASTE>>("bpaste")
-        .raw<&t_jweb::edit<web::SELECT_ALL>>("selectall")
-        .raw<&t_jweb::allow_find>("showfind")
+        .on<&t_jweb::edit<web::CUT>>(to_web_box::bcut)
+        .on<&t_jweb::edit<web::COPY>>(to_web_box::bcopy)
+        .on<&t_jweb::edit<web::PASTE>>(to_web_box::bpaste)
+        .on<&t_jweb::edit<web::SELECT_ALL>>(to_web_box::selectall)
+        .on<&t_jweb::allow_find>(to_find_target::showfind)
         .on<&t_jweb::copy_find_text>(to_find_target::findtextchanged)
         .on<&t_jweb::find<true>>(to_find_target::findnextclicked)
         .on<&t_jweb::find<true>>(to_find_target::findreturnkeypressed)
         .on<&t_jweb::find<false>>(to_find_target::findprevclicked)
         .on<&t_jweb::end_find>(to_find_target::finddoneclicked)
-        .raw<method_false>("find_enableselectall");
+        .on<method_false>(to_find_target::find_enableselectall);
 }

@@ -4,6 +4,7 @@
 #include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_component.h"
+#include "patcherview/view/to_web_box.h"
 #include "ui/input/text_commands.h"
 
 static BoxComponent* box_around_keyboard()
@@ -16,20 +17,20 @@ static BoxComponent* box_around_keyboard()
 namespace {
 struct PageCommand {
     t_jbox* box = nullptr;
-    t_symbol* question = nullptr;
-    t_symbol* message = nullptr;
+    const to_web_box::Question* question = nullptr;
+    const to_web_box::Action* action = nullptr;
 };
 }
 
 static PageCommand page_command(t_patcherview* v, t_symbol* command)
 {
     auto* c = box_around_keyboard();
-    if (!c || !v->canvas->isParentOf(c) || !zgetfn(c->box(), sym::canselectall))      // it may lie in a bpatcher
+    if (!c || !v->canvas->isParentOf(c) || !to_web_box::canselectall.is_answered_by(c->box()))      // it may lie in a bpatcher
         return {};
-    return command == sym::cut      ? PageCommand { c->box(), sym::cancut, sym::bcut }
-        : command == sym::copy      ? PageCommand { c->box(), sym::cancopy, sym::bcopy }
-        : command == sym::paste     ? PageCommand { c->box(), sym::canpaste, sym::bpaste }
-        : command == sym::selectall ? PageCommand { c->box(), sym::canselectall, sym::selectall }
+    return command == sym::cut      ? PageCommand { c->box(), &to_web_box::cancut, &to_web_box::bcut }
+        : command == sym::copy      ? PageCommand { c->box(), &to_web_box::cancopy, &to_web_box::bcopy }
+        : command == sym::paste     ? PageCommand { c->box(), &to_web_box::canpaste, &to_web_box::bpaste }
+        : command == sym::selectall ? PageCommand { c->box(), &to_web_box::canselectall, &to_web_box::selectall }
                                     : PageCommand {};
 }
 
@@ -39,14 +40,14 @@ std::optional<bool> can_edit_page(t_patcherview* v, t_symbol* command)
     if (!page.box)
         return {};
     char is_possible = 0;
-    object_method(page.box, page.question, &is_possible);
+    (*page.question)(page.box, &is_possible);
     return is_possible != 0;
 }
 
 void edit_page(t_patcherview* v, t_symbol* command, kiv::Atoms)
 {
     auto page = page_command(v, command);
-    object_method(page.box, page.message);
+    (*page.action)(page.box);
 }
 
 // ---- program text ---------------------------------------------------------------------------------------------------

@@ -44,15 +44,22 @@ bool PatcherSearch::show_bar(bool takes_keyboard)
     t_object* searcher = m_view->is_locked() ? m_view->findmaster : m_view;
     int32_t is_allowed = !m_view->is_locked();
     if (!is_allowed)
-        object_method(searcher, sym::showfind, &is_allowed);
+        to_find_target::showfind(searcher, &is_allowed);
     if (!is_allowed || !frame())
         return false;
-    auto* question = sym::find_enableselectall;
     bar()->setTarget(searcher);
-    frame()->setFindBarVisible(true, zgetfn(searcher, question) && object_method(searcher, question));
+    frame()->setFindBarVisible(true, to_find_target::find_enableselectall(searcher));
     if (takes_keyboard && frame())
         bar()->takeFocus();
     return true;
+}
+
+void PatcherSearch::find(const juce::String& text)
+{
+    if (m_view->is_locked() || !show_bar(true))
+        return;
+    bar()->setSearchText(text);
+    schedule();
 }
 
 void PatcherSearch::hide_bar()
@@ -181,8 +188,8 @@ void PatcherSearch::choose_subpatcher(double x, double y)
     auto* c = shown ? m_view->canvas->getComponentForObject(p->box) : nullptr;
     if (c && c->isParentOf(shown->canvas.get()))
         select({ as_atom(static_cast<t_object*>(p->box)) });
-    if (is_patcher(p) && p->first_view() && text.isNotEmpty())
-        object_method(p->first_view(), sym::executefind, text.toRawUTF8());
+    if (auto* view = is_patcher(p) && text.isNotEmpty() ? as_view(p->first_view()) : nullptr)
+        view->search->find(text);
 }
 
 // ---- the view's messages --------------------------------------------------------------------------------------------
@@ -197,13 +204,7 @@ void mark_matches(View* v) { v->search->tinge_matches(); }
 void choose_result(View* v, double x, double y) { v->search->choose_subpatcher(x, y); }
 void end_search(View* v) { v->search->hide_bar(); }
 
-void execute_find(View* v, const char* text)
-{
-    if (v->is_locked() || !v->search->show_bar(true))
-        return;
-    v->search->bar()->setSearchText(text_of(text));
-    v->search->schedule();
-}
+void execute_find(View* v, const char* text) { v->search->find(text_of(text)); }
 
 // The caller frees the text with sysmem_freeptr.
 void get_text(View* v, char** text)
@@ -257,5 +258,5 @@ void PatcherSearch::add_messages(kiv::Class<View>& c)
         .raw<get_flags>("getfindflags")
         .raw<set_flags>("setfindflags")
         .raw<enable_navigation>("setfindenablement")
-        .raw<method_true>("find_enableselectall");
+        .on<method_true>(to_find_target::find_enableselectall);
 }

@@ -18,6 +18,7 @@ public:
 
     bool can_show() const;
     bool show_bar(bool takes_keyboard);
+    void find(const juce::String& text);      // shows the bar, too; a locked view isn't searched
     void hide_bar();
     t_object* target() const;      // of the bar; null while that is hidden
     bool can_step() const;         // there are matches to go to

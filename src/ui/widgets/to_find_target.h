@@ -1,4 +1,4 @@
-// What a find bar tells whoever searches for it.
+// What a find bar tells whoever searches for it, and what a view asks before it shows the bar.
 #pragma once
 
 #include <kiv/message.h>
@@ -15,5 +15,9 @@ inline constexpr Action findselectallclicked { sym::findselectallclicked }, find
 // A text that tells how much was found. The place is the one on the screen below it.
 using ResultsClick = kiv::Message<void(double x, double y)>;
 inline constexpr ResultsClick findresults1clicked { sym::findresults1clicked }, findresults2clicked { sym::findresults2clicked };
+
+// Whether there may be a find bar, and whether it has a button "Select All".
+inline constexpr kiv::Message<void(int32_t* answer)> showfind { sym::showfind };
+inline constexpr kiv::Message<bool()> find_enableselectall { sym::find_enableselectall };
 
 }

@@ -1,4 +1,4 @@
-// What the menus' commands ask a box "jweb". The answer is 1 when the command would do something.
+// What the menus' commands ask and tell a box "jweb", which shows a page. The answer is 1 when the command would do something.
 #pragma once
 
 #include <kiv/message.h>
@@ -11,5 +11,8 @@ using Question = kiv::Message<void(char* answer)>;
 inline constexpr Question canback { sym::canback }, canforward { sym::canforward };
 inline constexpr Question cancut { sym::cancut }, cancopy { sym::cancopy }, canpaste { sym::canpaste };
 inline constexpr Question canselectall { sym::canselectall };
+
+using Action = kiv::Message<void()>;
+inline constexpr Action bcut { sym::bcut }, bcopy { sym::bcopy }, bpaste { sym::bpaste }, selectall { sym::selectall };
 
 }
