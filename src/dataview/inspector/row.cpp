@@ -200,6 +200,6 @@ void Row::set_up()
         .raw<get_revert_values>("getrevertvalues")
         .raw<needs_sendbox>("sendboxattr")
         .raw<leave_unselected>("selectdropped")
-        .raw<can_drag>("candrag")
+        .on<can_drag>(to_row_object::candrag)
         .raw<drop_on>("dropaction");
 }

@@ -74,3 +74,10 @@ inline constexpr kiv::Message<int32_t(
     containersizechange { sym::containersizechange };
 
 }
+
+// What "getrowobject" has answered. An object that doesn't answer can be dragged.
+namespace to_row_object {
+
+inline constexpr kiv::Message<bool()> candrag { sym::candrag };
+
+}

@@ -140,7 +140,7 @@ juce::var DataViewComponent::getDragSourceDescription()
 {
     auto ids = m_dataview && m_dataview->dragenabled ? getSelectedRowIds() : std::vector<void*>();
     auto* item = ids.empty() ? nullptr : to_client::getrowobject(m_dataview->client, ids[0]);
-    if (!is_object(item) || (zgetfn(item, sym::candrag) && !object_method(item, sym::candrag)))
+    if (!is_object(item) || (zgetfn(item, sym::candrag) && !to_row_object::candrag(item)))      // method_false refuses, too
         return {};
     auto* drag = jdrag_new();
     jdrag_additem(drag, item);
