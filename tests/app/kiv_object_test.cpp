@@ -73,7 +73,8 @@ TEST(KivObject, HandsMessagesFromOtherThreadsToTheMainOneInOrder)
         }
     }).join();
     EXPECT_EQ(object_attr_getlong(sym::kiv->thing, sym::eventinterval), before);
-    milf_idle();
+    for (int32_t i = 0; i < 100 && object_attr_getlong(sym::kiv->thing, sym::eventinterval) != 9; ++i)      // others wait, too
+        milf_idle();
     EXPECT_EQ(object_attr_getlong(sym::kiv->thing, sym::eventinterval), 9);
     object_attr_setlong(sym::kiv->thing, sym::eventinterval, before);
 }
