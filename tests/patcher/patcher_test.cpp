@@ -10,6 +10,8 @@
 #include "core/atoms/atom.h"
 #include "core/base/collector.h"
 #include "core/containers/dictionary.h"
+#include "core/hooks.h"
+#include "core/messages/message_stack.h"
 #include "files/markup/json.h"
 #include "objects/hooks.h"
 #include "patcher/box/box.h"
@@ -677,6 +679,25 @@ TEST_F(Patcher, ViewsHearOfChanges)
     EXPECT_EQ(take_heard(), "redraw redrawcontents ");      // from back to front
     object_free(b);
     EXPECT_EQ(take_heard(), "free line:free ");
+    object_free(p);
+    object_free(view);
+}
+
+TEST_F(Patcher, TheCordOfAMessageThatIsHeldPulsates)
+{
+    auto* p = load(document({ object("a", 0, 0, "start 4"), object("b", 0, 50, "note b") }, { cord("a", 0, "b", 0) }));
+    auto* view = kiv::make<View>();
+    p->add_view(view);
+    auto before = std::exchange(hooks.wait_for_user, [] {
+        heard += "held ";
+        debugger_resume();
+        return true;
+    });
+    trace_messages(true);
+    step_through_messages();
+    loadbang_sendtopatcher(p);
+    EXPECT_EQ(take_heard(), "line:pulsate held line:pulsate b4 ");
+    hooks.wait_for_user = before;
     object_free(p);
     object_free(view);
 }
