@@ -1,5 +1,5 @@
 // Completion while the text of a box is typed. A box that wants it answers "autocompletion" with a source: an object of its own
-// that is sent the messages below through object_method, on the main thread. A source may leave any of them out.
+// that is sent the messages below with bare words (ATOM_CANT), on the main thread. A source may leave any of them out.
 //
 //     "tokenmode"             (const char* text, char** token) answers a COMPLETE_… mode; the token is what is being typed
 //     "autocompletion_query"  (const char* word, int32_t section, int32_t* count, const char*** names, int32_t** extras)

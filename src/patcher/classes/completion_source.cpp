@@ -11,6 +11,7 @@
 #include "core/attributes/attribute.h"
 #include "core/classes/class.h"
 #include "patcher/classes/class_catalog.h"
+#include "patcher/classes/to_completion_source.h"
 #include "patcher/settings/user_history.h"
 
 namespace {
@@ -97,7 +98,7 @@ struct CompletionSource : kiv::Object {
         hand_out(texts, count, names);
     }
 
-    void describe_row(const char* name, int32_t, char** text, void*)
+    void describe_row(const char* name, int32_t, char** text, t_jsurface**)
     {
         if (auto* digest = ClassCatalog::digest_of(gensym(name)); digest != sym::empty)
             *text = handed_out(digest->name);
@@ -160,11 +161,11 @@ t_object* object_box_completion(t_symbol* name_space)
 void completion_source_initclass()
 {
     kiv::Class<CompletionSource>("newobj_completion", sym::nobox)
-        .raw<&CompletionSource::token_mode>("tokenmode")
-        .raw<&CompletionSource::query>("autocompletion_query")
-        .raw<&CompletionSource::describe_row>("getnametextandicon")
-        .raw<&CompletionSource::describe>("getdescription")
-        .raw<&CompletionSource::replace_name>("replacenametext")
-        .raw<&CompletionSource::list_arguments>("getargumentinfo")
-        .raw<&CompletionSource::list_attributes>("getattributeinfo");
+        .on<&CompletionSource::token_mode>(to_completion_source::tokenmode)
+        .on<&CompletionSource::query>(to_completion_source::autocompletion_query)
+        .on<&CompletionSource::describe_row>(to_completion_source::getnametextandicon)
+        .on<&CompletionSource::describe>(to_completion_source::getdescription)
+        .on<&CompletionSource::replace_name>(to_completion_source::replacenametext)
+        .on<&CompletionSource::list_arguments>(to_completion_source::getargumentinfo)
+        .on<&CompletionSource::list_attributes>(to_completion_source::getattributeinfo);
 }

@@ -10,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/images/surface.h"
+#include "patcher/classes/to_completion_source.h"
 
 using juce::String;
 
@@ -55,18 +56,13 @@ String detail_of(const t_completion_attribute& a)
 
 // ---- asking the source ----------------------------------------------------------------------------------------------
 
-template<class... Words> t_word CompletionOffers::send(t_symbol* selector, Words... words) const
-{
-    return is_object(m_source) && zgetfn(m_source, selector) ? object_method(m_source, selector, words...) : 0;
-}
-
 bool CompletionOffers::askNames(const String& word)
 {
     decltype(m_names) answered;
     for (int32_t section = 0; section < int32_t(answered.size()); ++section) {
         int32_t count = 0, *extras = nullptr;
         const char** names = nullptr;
-        send(sym::autocompletion_query, word.toRawUTF8(), section, &count, &names, &extras);
+        to_completion_source::autocompletion_query(m_source, word.toRawUTF8(), section, &count, &names, &extras);
         for (int32_t i = 0; names && i < count; ++i)
             answered[size_t(section)].push_back({ text_of(names[i]), extras ? extras[i] : 0 });
         sysmem_freeptr(names);
@@ -78,9 +74,10 @@ bool CompletionOffers::askNames(const String& word)
 
 void CompletionOffers::askHints(const String& class_name)
 {
-    auto ask_for = [&]<class Record>(t_symbol* selector, Record* records) {
+    auto ask_for = [&]<class Record>(const kiv::Message<void(t_symbol*, int32_t*, Record**)>& message) {
         int32_t count = 0;
-        send(selector, gensym(class_name.toRawUTF8()), &count, &records);
+        Record* records = nullptr;
+        message(m_source, gensym(class_name.toRawUTF8()), &count, &records);
         std::vector<Hint> hints;
         for (int32_t i = 0; records && i < count; ++i)
             hints.push_back({ text_of(records[i].name), detail_of(records[i]), text_of(records[i].description) });
@@ -88,14 +85,14 @@ void CompletionOffers::askHints(const String& class_name)
         return hints;
     };
     m_hint_class = class_name;
-    m_arguments = ask_for(sym::getargumentinfo, static_cast<t_completion_argument*>(nullptr));
-    m_attributes = ask_for(sym::getattributeinfo, static_cast<t_completion_attribute*>(nullptr));
+    m_arguments = ask_for(to_completion_source::getargumentinfo);
+    m_attributes = ask_for(to_completion_source::getattributeinfo);
 }
 
 bool CompletionOffers::ask(const String& text)
 {
     char* token = nullptr;
-    int answer = text.isEmpty() ? COMPLETE_NAME : int32_t(send(sym::tokenmode, text.toRawUTF8(), &token));
+    int answer = text.isEmpty() ? COMPLETE_NAME : to_completion_source::tokenmode(m_source, text.toRawUTF8(), &token);
     int previous = std::exchange(m_mode, std::clamp<int>(answer, COMPLETE_NAME, COMPLETE_ATTRIBUTES));
     m_token = taken(token);
     if (m_token.isEmpty())
@@ -130,7 +127,7 @@ std::optional<CompletionOffers::Replacement> CompletionOffers::withName(const St
 {
     char* new_text = nullptr;
     int32_t start = 0, end = 0;
-    send(sym::replacenametext, name.toRawUTF8(), text.toRawUTF8(), int32_t(caret), &new_text, &start, &end);
+    to_completion_source::replacenametext(m_source, name.toRawUTF8(), text.toRawUTF8(), int32_t(caret), &new_text, &start, &end);
     if (!new_text)
         return {};
     return Replacement { taken(new_text), { start, std::max(start, end) } };
@@ -156,7 +153,7 @@ String CompletionOffers::description(Section section, int index) const
         return hint(section, index).description;
     auto& name = m_names[number_of(section)][size_t(index)];
     char* markup = nullptr;
-    send(sym::getdescription, gensym(name.text.toRawUTF8()), name.extra, &markup);
+    to_completion_source::getdescription(m_source, gensym(name.text.toRawUTF8()), name.extra, &markup);
     return taken(markup);
 }
 
@@ -205,7 +202,7 @@ void CompletionOffers::getItemContent(Section section, int index, juce::Image& i
     auto name = m_names[number_of(section)][size_t(index)];
     char* digest = nullptr;
     t_jsurface* picture = nullptr;
-    send(sym::getnametextandicon, name.text.toRawUTF8(), name.extra, &digest, &picture);
+    to_completion_source::getnametextandicon(m_source, name.text.toRawUTF8(), name.extra, &digest, &picture);
     text = name.text;
     if (auto said = taken(digest); said.isNotEmpty())
         detail = "- " + said;

@@ -55,7 +55,6 @@ private:
         juce::String name, detail, description;
     };
 
-    template<class... Words> t_word send(t_symbol* selector, Words... words) const;
     bool askNames(const juce::String& word);
     void askHints(const juce::String& class_name);
     const Hint& hint(Section section, int index) const;
