@@ -7,11 +7,7 @@
 
 #include "patcher/box/drag.h"
 
-void DraggedObject::pass_on_creation(t_object* made)
-{
-    if (auto* message = sym::dragobjectcreated; zgetfn(browser, message))
-        object_method(browser, message, made);
-}
+void DraggedObject::pass_on_creation(t_object* made) { to_drag_item::dragobjectcreated(browser, made); }
 
 CategoryBrowser::CategoryBrowser(OpenStates& remembered, DraggedObject* dragged)
     : m_remembered(remembered)

@@ -6,6 +6,7 @@
 
 #include "dataview/browsers/to_browser.h"
 #include "dataview/windows/box_components.h"
+#include "patcher/box/to_drag_item.h"
 #include "patcher/classes/object_data.h"
 
 struct t_jdrag;
@@ -22,7 +23,7 @@ struct DraggedObject : kiv::Object {
         kiv::Class<T>(class_name, sym::nobox)
             .template raw<&T::get_name>("getname")
             .template raw<&T::get_name>("getmsgname")
-            .template raw<&T::pass_on_creation>("dragobjectcreated")
+            .template on<&T::pass_on_creation>(to_drag_item::dragobjectcreated)
             .template attribute<&T::dragrole>("dragrole");
     }
     t_symbol* get_name() const { return name; }

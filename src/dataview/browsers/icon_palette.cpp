@@ -7,6 +7,7 @@
 #include "core/atoms/atom.h"
 #include "dataview/browsers/browsers.h"
 #include "dataview/browsers/icon_cell.h"
+#include "patcher/box/to_drag_item.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ void IconPalette::set_up()
     add_browser_messages(c);
     c.on<kiv::on_main_thread<&IconPalette::set_size>>("size")
         .on<kiv::on_main_thread<&IconPalette::set_proportions>>("params")
-        .raw<&IconPalette::notify_creation>("dragobjectcreated")
+        .on<&IconPalette::notify_creation>(to_drag_item::dragobjectcreated)
         .raw<&IconPalette::notify_alt_click>("iconaltclicked")
         .attribute<&IconPalette::xsize, &IconPalette::set_side<&IconPalette::xsize>>("xsize")
         .attribute<&IconPalette::ysize, &IconPalette::set_side<&IconPalette::ysize>>("ysize");

@@ -8,6 +8,7 @@
 #include "core/object/object_range.h"
 #include "dataview/inspector/inspector.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_drag_item.h"
 #include "patcher/settings/defaults.h"
 #include "patcherview/editing/controller.h"
 
@@ -162,7 +163,7 @@ static t_word needs_sendbox(Row* row, int32_t* answer)
     return 0;
 }
 
-static t_word leave_unselected(Row*, int32_t* selects_new_box) { return *selects_new_box = 0; }
+static void leave_unselected(Row*, int32_t* selects_new_box) { *selects_new_box = 0; }
 
 static void attreditor_makemessagebox(Row* row, t_jpatcher* p, t_jbox* target)
 {
@@ -199,7 +200,7 @@ void Row::set_up()
         .raw<&Row::first>("getfirstobject")
         .raw<get_revert_values>("getrevertvalues")
         .raw<needs_sendbox>("sendboxattr")
-        .raw<leave_unselected>("selectdropped")
+        .on<leave_unselected>(to_drag_item::selectdropped)
         .on<can_drag>(to_row_object::candrag)
         .raw<drop_on>("dropaction");
 }

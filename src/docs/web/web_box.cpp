@@ -23,6 +23,7 @@
 #include "files/paths/names.h"
 #include "objects/common/assistance.h"
 #include "patcher/box/to_box.h"
+#include "patcher/box/to_drag_target.h"
 #include "patcherview/view/to_web_box.h"
 
 // Calls a method, with the symbol if it takes one: at once on the main thread, and from any other in its turn.
@@ -226,16 +227,16 @@ bool t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
     return true;
 }
 
-int32_t t_jweb::accept_drag(t_jdrag* drag, t_object*)
+bool t_jweb::accept_drag(t_jdrag* drag, t_object*)
 {
     for (auto* role : { sym::patcher, sym::helpfile, sym::object, sym::prototype, sym::clipping })
         if (jdrag_matchdragrole(drag, role, 0))
-            return 0;
+            return false;
     jdrag_add(drag, this, sym::drag_drag, str_tr("Load %s in web browser"), nullptr);
-    return 1;
+    return true;
 }
 
-void t_jweb::take_drag(t_jdrag* drag, int32_t index)
+void t_jweb::take_drag(t_jdrag* drag, int32_t index, t_object*, void*)
 {
     std::string name = jdrag_getitemstring(drag, index, 0, 0);
     if (jdrag_matchdragrole(drag, sym::tutorial, 0))
@@ -284,9 +285,9 @@ void t_jweb::set_up()
         .on<&t_jweb::can_step<WebHistory::FORWARD>>(to_web_box::canforward)
         .on<method_true>(to_box::candropfiles)
         .on<&t_jweb::take_files>(to_box::dropfiles)
-        .raw<&t_jweb::accept_drag>("acceptsdrag_locked")
-        .raw<&t_jweb::accept_drag>("acceptsdrag_unlocked")
-        .raw<&t_jweb::take_drag>("drag_drag")
+        .on<&t_jweb::accept_drag>(to_box::acceptsdrag_locked)
+        .on<&t_jweb::accept_drag>(to_box::acceptsdrag_unlocked)
+        .on<&t_jweb::take_drag>(to_drag_target::action, "drag_drag")
         .on<&t_jweb::save>(to_box::jsave)
         .raw<assist<texts>>("assist");
     kiv::keep_contents<&t_jweb::history, &t_jweb::set_history>(c);

@@ -63,8 +63,8 @@ private:
     void write_history(t_symbol* name) { m_history.write(this, name); }
     void show_title_in_window(t_symbol* title);
     bool take_files(t_object* view, t_pt, int32_t count, t_atom* atoms);
-    int32_t accept_drag(t_jdrag* drag, t_object* view);
-    void take_drag(t_jdrag* drag, int32_t index);
+    bool accept_drag(t_jdrag* drag, t_object* view);
+    void take_drag(t_jdrag* drag, int32_t index, t_object*, void*);
 
     // ---- views, editing and finding (web_box_views.cpp) -------------------------------------------------------------
     static void add_view_messages(kiv::BoxClass<t_jweb>& c);

@@ -20,6 +20,9 @@
 #include "core/text/atom_text.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
+#include "patcher/box/to_drag_item.h"
+#include "patcher/box/to_drag_target.h"
 #include "patcher/hooks.h"
 
 static std::vector<t_jdrag*> live_drags;
@@ -200,10 +203,10 @@ void jdrag_object_add(t_jdrag* drag, void* x, t_symbol* message) noexcept
         add_connected_message(drag, as_box(box), message);
 }
 
-bool t_jdrag::is_accepted_by(t_object* target, void* view)
+bool t_jdrag::is_accepted_by(t_object* target, t_object* view)
 {
     actions.clear();
-    return zgetfn(target, sym::acceptsdrag) && object_method(target, sym::acceptsdrag, this, view) != 0;
+    return to_drag_target::acceptsdrag(target, this, view);
 }
 
 // The object hands out a list of blocks of sysmem_newptr, each a role and its action.
@@ -227,11 +230,9 @@ std::vector<t_jdrag::Answer> jdrag_queryacceptsdrag(t_object* x)
     std::vector<t_jdrag::Answer> answers;
     if (zgetfn(x, sym::getfilesquery))
         return answers_from_files_query(x);
-    if (!zgetfn(x, sym::acceptsdrag_unlocked))
-        return answers;
     auto* drag = jdrag_new();
     drag->answers = &answers;
-    object_method(x, sym::acceptsdrag_unlocked, drag, nullptr);
+    to_box::acceptsdrag_unlocked(x, drag, nullptr);
     object_free(drag);
     return answers;
 }
@@ -257,7 +258,7 @@ static int32_t choose_action(t_jdrag* drag)
     return patcher_hooks.choose_from_menu(texts, drag->screen_x, drag->screen_y) - 1;
 }
 
-void jdrag_performdrop(void* view, double x, double y, t_jdrag* drag, t_object* target)
+void jdrag_performdrop(t_object* view, double x, double y, t_jdrag* drag, t_object* target)
 {
     drag->x = static_cast<int32_t>(std::lround(x));
     drag->y = static_cast<int32_t>(std::lround(y));
@@ -267,9 +268,8 @@ void jdrag_performdrop(void* view, double x, double y, t_jdrag* drag, t_object* 
     DropAction action = drag->actions[index];
     for (size_t i = 0; i < drag->items.size() && is_object(target); ++i) {
         drag->selects = 1;
-        if (auto* first = jdrag_getobject(drag, 0); zgetfn(first, sym::selectdropped))
-            object_method(first, sym::selectdropped, &drag->selects);
-        object_method(target, action.message, drag, int32_t(i), view, action.data);
+        to_drag_item::selectdropped(jdrag_getobject(drag, 0), &drag->selects);
+        to_drag_target::action.named(action.message)(target, drag, int32_t(i), view, action.data);
     }
 }
 
@@ -329,8 +329,8 @@ t_jbox* jdrag_createobject(t_jdrag* drag, void* view, t_dictionary* d, int32_t i
     dictionary_appendatoms(d, sym::patching_position, 2, place.data());
     auto* made = insert(static_cast<t_jpatcher*>(p), view, d, flags);
     // The new box ends the selection, and with it the inspector whose row may be the item.
-    if (auto* item = jdrag_getobject(drag, index); made && is_object(item) && zgetfn(item, sym::dragobjectcreated))
-        object_method(item, sym::dragobjectcreated, made);
+    if (made)
+        to_drag_item::dragobjectcreated(jdrag_getobject(drag, index), made);
     return made;
 }
 

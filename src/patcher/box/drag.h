@@ -19,7 +19,7 @@ struct t_jdrag : kiv::Object {
     t_jdrag();
     void closed();
 
-    bool is_accepted_by(t_object* target, void* view);
+    bool is_accepted_by(t_object* target, t_object* view);
     std::string described(const DropAction& action) const;      // with the first item's name
     void set_screen_place(int32_t x, int32_t y)
     {
@@ -55,7 +55,7 @@ std::string jdrag_newfromcolor(const t_jrgba& color);      // one drag for each 
 std::vector<t_jdrag::Answer> jdrag_queryacceptsdrag(t_object* x);
 
 // Performs the action that the user chooses: from a menu when there are more than two; Alt picks the second of two.
-void jdrag_performdrop(void* view, double x, double y, t_jdrag* drag, t_object* target);
+void jdrag_performdrop(t_object* view, double x, double y, t_jdrag* drag, t_object* target);
 
 // What a patcher does with a message or an attribute that is dropped on it; they answer the box that was made.
 t_jbox* drop_message(t_object* patcher, t_jdrag* drag, int32_t index, void* view);

@@ -14,6 +14,9 @@
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
+#include "patcher/box/to_box.h"
+#include "patcher/box/to_controller.h"
+#include "patcher/box/to_drag_target.h"
 #include "patcher/hooks.h"
 #include "patcher/settings/prototypes.h"
 
@@ -85,126 +88,119 @@ static bool accepts_prototype(t_jbox* b, t_object* target, t_jdrag* drag)
     return true;
 }
 
-static t_word accepts_drag(t_jbox* b, t_jdrag* drag, void* view)
+static bool accepts_drag(t_jbox* b, t_jdrag* drag, t_object* view)
 {
     bool is_locked = is_locked_in(b, view);
     auto* target = target_of(b, is_locked);
-    auto ask = [&](t_symbol* question) {
-        return zgetfn(target, question) ? object_method(target, question, drag, view) : t_word(0);
-    };
     if (is_locked)
-        return ask(sym::acceptsdrag_locked);
+        return to_box::acceptsdrag_locked(target, drag, view);
     if (jdrag_matchdragrole(drag, sym::attribute, 0) || jdrag_matchdragrole(drag, sym::message, 0))
         return accepts_names(b, target, drag);
     if (jdrag_matchdragrole(drag, sym::prototype, 0))
         return accepts_prototype(b, target, drag);
     if (jdrag_matchdragrole(drag, sym::color, 0))
         return accepts_color(b, drag);
-    return ask(sym::acceptsdrag_unlocked);
+    return to_box::acceptsdrag_unlocked(target, drag, view);
 }
 
 // ---- hovering and dropping ------------------------------------------------------------------------------------------
 
-template<bool IsHovered> static void set_hovered(t_jbox* b)
+static void set_hovered(t_jbox* b, bool is_hovered)
 {
-    b->dragactive = IsHovered;
+    b->dragactive = is_hovered;
     jbox_redraw(b);
 }
-static void drag_moves(t_jbox*) { }
+static void drag_enters(t_jbox* b, t_jdrag*, t_object*, void*, double, double) { set_hovered(b, true); }
+static void drag_moves(t_jbox*, t_jdrag*, t_object*, void*, double, double) { }
+static void drag_leaves(t_jbox* b, t_jdrag*, t_object*, void*, double, double) { set_hovered(b, false); }
 
-static void drop(t_jbox* b, t_jdrag* drag, void* view, void*, double x, double y)
+static void drop(t_jbox* b, t_jdrag* drag, t_object* view, void*, double x, double y)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, b);
-    b->dropview = static_cast<t_object*>(view);
+    b->dropview = view;
     jdrag_performdrop(view, x, y, drag, b);
     if (!is_object(b))
         return;
     b->dropview = nullptr;
-    set_hovered<false>(b);
+    set_hovered(b, false);
 }
 
 // ---- the actions: (box, drag, index of the item, view, data) --------------------------------------------------------
 
-static t_word connect_above(t_jbox* b, t_jbox* made)
+static void connect_above(t_jbox* b, t_jbox* made)
 {
-    return made && is_object(b) && jpatcher_connectboxes(made, b->patcher, 0, b, 0, -1, 0) == 0;
+    if (made && is_object(b))
+        jpatcher_connectboxes(made, b->patcher, 0, b, 0, -1, 0);
 }
 
-static t_word connect_made_by(t_jbox* b, t_symbol* maker, t_jdrag* drag, int32_t index, void* view)
+template<auto Make> static void connect_made_by(t_jbox* b, t_jdrag* drag, int32_t index, t_object* view, void*)
 {
     jdrag_setboxlocation(drag, b);
-    return connect_above(b, reinterpret_cast<t_jbox*>(object_method(b->patcher, maker, drag, index, view)));
-}
-static t_word connect_message(t_jbox* b, t_jdrag* drag, int32_t index, void* view, void*)
-{
-    return connect_made_by(b, sym::drag_message, drag, index, view);
-}
-static t_word connect_attribute(t_jbox* b, t_jdrag* drag, int32_t index, void* view, void*)
-{
-    return connect_made_by(b, sym::drag_attr_attrui, drag, index, view);
+    connect_above(b, Make(b->patcher, drag, index, view));
 }
 
-static t_word connect_words(t_jbox* b, t_jdrag* drag, int32_t, void* view, t_symbol* selector, int32_t argc, t_atom* argv)
+static void connect_words(t_jbox* b, t_jdrag* drag, int32_t, void* view, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     jdrag_setboxlocation(drag, b);
-    return connect_above(b, jdrag_createmessage(drag, view, selector, argc, argv));
+    connect_above(b, jdrag_createmessage(drag, view, selector, argc, argv));
 }
 
 // The item's name is one word, whatever it holds.
 static t_atom word_of(t_jdrag* drag, int32_t index) { return as_atom(gensym(jdrag_getitemstring(drag, index, 0, 0))); }
 
-static t_word connect_file(t_jbox* b, t_jdrag* drag, int32_t index, void* view, t_symbol* selector)
+static void connect_file(t_jbox* b, t_jdrag* drag, int32_t index, t_object* view, t_symbol* selector)
 {
     t_atom name = word_of(drag, index);
-    return connect_words(b, drag, index, view, selector, 1, &name);
+    connect_words(b, drag, index, view, selector, 1, &name);
 }
 
-static t_word send_file(t_jbox* b, t_jdrag* drag, int32_t index, void*, t_symbol* selector)
+static void send_file(t_jbox* b, t_jdrag* drag, int32_t index, t_object*, t_symbol* selector)
 {
     t_atom name = word_of(drag, index);
-    if (!is_object(b)) {
+    if (is_object(b))
+        typedmess(b, selector ? selector : name.s, 1, &name);
+    else
         object_warn(nullptr, "method %s called on invalid object", selector ? selector->name : name.s->name);
-        return 0;
-    }
-    return typedmess(b, selector ? selector : name.s, 1, &name);
 }
 
-static t_word send_file_to_object(t_jbox* b, t_jdrag* drag, int32_t index, void*, t_symbol* selector)
+static void send_file_to_object(t_jbox* b, t_jdrag* drag, int32_t index, t_object*, t_symbol* selector)
 {
     t_atom name = word_of(drag, index);
-    return selector ? typedmess(object_of(b), selector, 1, &name) : 0;
+    if (selector)
+        typedmess(object_of(b), selector, 1, &name);
 }
 
 // The editor changes the attribute, so that it can be undone; without one it is set.
-static t_word set_color(t_jbox* b, t_jdrag* drag, int32_t, void*, t_symbol* attribute)
+static void set_color(t_jbox* b, t_jdrag* drag, int32_t, t_object*, t_symbol* attribute)
 {
     t_jrgba color;
     if (object_attr_getcolor(jdrag_getobject(drag, 0), sym::color, &color) != 0)
-        return 0;
+        return;
     auto* controller = object_attr_getobj(b->patcher, sym::controller);
-    if (!is_object(controller) || !zgetfn(controller, sym::setattr))
-        return object_attr_setjrgba(b, attribute, &color) == 0;
+    if (!is_object(controller) || !zgetfn(controller, sym::setattr)) {
+        object_attr_setjrgba(b, attribute, &color);
+        return;
+    }
     auto atoms = atoms_of(attribute, 4, color.red, color.green, color.blue, color.alpha, static_cast<t_object*>(b));
-    return object_method_typed(controller, sym::setattr, int32_t(atoms.size()), atoms.data(), nullptr) == 0;
+    object_method_typed(controller, sym::setattr, int32_t(atoms.size()), atoms.data(), nullptr);
 }
 
 // The box is replaced by a new one.
-static t_word apply_prototype(t_jbox* b, t_jdrag* drag, int32_t index, void* view, void*)
+static void apply_prototype(t_jbox* b, t_jdrag* drag, int32_t index, t_object* view, void*)
 {
     auto* controller = object_attr_getobj(b->patcher, sym::controller);
     if (!is_object(controller))
-        return 0;
+        return;
     patcher_hooks.set_editing_view(controller, view);
-    object_method(controller, sym::applyprototype, b, prototype_in(drag, index));
+    to_controller::applyprototype(controller, b, prototype_in(drag, index));
     patcher_hooks.set_editing_view(controller, nullptr);
-    return 1;
 }
 
 // ---- the menu while the patcher is locked ---------------------------------------------------------------------------
 
 // A host's items for the box's parameter come first. The object fills the rest of the array with its own, and is called again with
 // the number of the one that was chosen, counted over the whole menu.
-static t_word show_menu(t_jbox* b, void* view)
+static int32_t show_menu(t_jbox* b, t_object* view, t_pt, int32_t)
 {
     constexpr int32_t most = 256;      // of each kind
     auto* x = object_of(b);
@@ -223,24 +219,24 @@ static t_word show_menu(t_jbox* b, void* view)
         object_method(x, sym::locked_contextmenu, &chosen, items + host_count);
     else if (chosen > 0)
         object_parameter_contextmenu_action(x, chosen);
-    return t_word(texts.size());
+    return int32_t(texts.size());
 }
 
 void set_up_drag_messages(t_class* c)
 {
     kiv::Members<t_jbox>(c)
-        .raw<accepts_drag>("acceptsdrag")
-        .raw<set_hovered<true>>("dragenter")
-        .raw<set_hovered<false>>("dragexit")
-        .raw<drag_moves>("dragmove")
-        .raw<drop>("dragdrop")
-        .raw<connect_message>("drag_connectmessage")
-        .raw<connect_attribute>("drag_attr_connectmessage")
+        .on<accepts_drag>(to_drag_target::acceptsdrag)
+        .on<drag_enters>(to_drag_target::dragenter)
+        .on<drag_moves>(to_drag_target::dragmove)
+        .on<drag_leaves>(to_drag_target::dragexit)
+        .on<drop>(to_drag_target::dragdrop)
+        .on<connect_made_by<drop_message>>(to_drag_target::action, "drag_connectmessage")
+        .on<connect_made_by<drop_attribute>>(to_drag_target::action, "drag_attr_connectmessage")
         .raw<connect_words>("drag_generic_connectmessage")
-        .raw<connect_file>("drag_jbox_connect")
-        .raw<send_file>("drag_jbox_message")
-        .raw<send_file_to_object>("drag_newobj_message")
-        .raw<apply_prototype>("drag_applyprototype")
-        .raw<set_color>("drag_applycolor")
-        .raw<show_menu>("boxcontextmenu");
+        .on<connect_file>(to_drag_target::action, "drag_jbox_connect")
+        .on<send_file>(to_drag_target::action, "drag_jbox_message")
+        .on<send_file_to_object>(to_drag_target::action, "drag_newobj_message")
+        .on<apply_prototype>(to_drag_target::action, "drag_applyprototype")
+        .on<set_color>(to_drag_target::action, "drag_applycolor")
+        .on<show_menu>(to_box::boxcontextmenu);
 }

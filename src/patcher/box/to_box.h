@@ -3,7 +3,9 @@
 
 #include <kiv/binbuf.h>
 #include <kiv/dictionary.h>
+#include <kiv/geometry.h>
 #include <kiv/jbox.h>
+#include <kiv/jdrag.h>
 #include <kiv/message.h>
 
 #include <unordered_map>
@@ -14,12 +16,37 @@ namespace to_box {
 
 using kiv::Message;
 
-// Files that are dropped on it. A box that doesn't answer the first is offered them as a drag of our own.
+// It has got this box. An object that answers gives that its inlets and outlets itself.
+inline constexpr Message<void(t_jbox* box)> imbed { sym::imbed };
+
+// ---- how it is shown
+inline constexpr Message<void(t_object* view)> newpatcherview { sym::newpatcherview }, freepatcherview { sym::freepatcherview };
+inline constexpr Message<void(t_object* view, jbox_drawparams* parameters)> getdrawparams { sym::getdrawparams };
+inline constexpr Message<void(t_object* box, int32_t index, char* is_cold)> inletinfo { sym::inletinfo };
+
+// ---- the pointer and its wheel
+template<class Answer> using Pointer = Message<Answer(t_object* view, t_pt place, int32_t modifiers)>;
+inline constexpr Pointer<void> mouseenter { sym::mouseenter }, mousemove { sym::mousemove }, mouseleave { sym::mouseleave };
+inline constexpr Pointer<void> mousedown { sym::mousedown }, mousedrag { sym::mousedrag }, mouseup { sym::mouseup };
+inline constexpr Pointer<void> mousedoubleclick { sym::mousedoubleclick };
+inline constexpr Pointer<void> mousedragdelta { sym::mousedragdelta };      // the way since the last one, in pixels of the screen
+inline constexpr Pointer<bool> wantsunlockedinteraction { sym::wantsunlockedinteraction };
+inline constexpr Pointer<int32_t> boxcontextmenu { sym::boxcontextmenu };      // answers the number of its items
+inline constexpr Message<void(t_object* view, t_pt place, int32_t modifiers, double x, double y)> mousewheel { sym::mousewheel };
+inline constexpr Message<void(int32_t* delay)> gethintdelay { sym::gethintdelay };
+
+// ---- the keyboard: a box answers whether it has used the key
+using Key = Message<bool(t_object* view, int32_t keycode, int32_t modifiers, int32_t textcharacter)>;
+inline constexpr Key key { sym::key }, keyup { sym::keyup };
+inline constexpr Message<void(t_object* view)> focusgained { sym::focusgained }, focuslost { sym::focuslost };
+
+// ---- files that are dropped on it: a box that doesn't answer the first is offered them as a drag of our own
 inline constexpr Message<bool(t_object* view, int32_t count, t_atom* files)> candropfiles { sym::candropfiles };
 inline constexpr Message<bool(t_object* view, t_pt place, int32_t count, t_atom* files)> dropfiles { sym::dropfiles };
 
-// It has got this box. An object that answers gives that its inlets and outlets itself.
-inline constexpr Message<void(t_jbox* box)> imbed { sym::imbed };
+// ---- such drags: asked of whom the box names with "dragtarget", else of the object in it
+using DragQuestion = Message<bool(t_jdrag* drag, t_object* view)>;
+inline constexpr DragQuestion acceptsdrag_locked { sym::acceptsdrag_locked }, acceptsdrag_unlocked { sym::acceptsdrag_unlocked };
 
 // ---- what its document keeps
 inline constexpr Message<void(t_jbox* box, t_dictionary* d)> jsave { sym::jsave };      // adds to what is written of the box

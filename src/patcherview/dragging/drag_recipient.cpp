@@ -49,14 +49,14 @@ t_jdrag* DragRecipient::dragOf(const SourceDetails& source)
 }
 
 // The message may free the target, and this component with it.
-void DragRecipient::send(t_symbol* selector, const SourceDetails& source)
+void DragRecipient::send(const to_drag_target::Movement& message, const SourceDetails& source)
 {
     auto* drag = dragOf(source);
-    if (!drag || !zgetfn(getDragTarget(), selector))
+    if (!drag)
         return;
     EventContext context(EVENTCONTEXT_UI, getDragTarget(), EVENTVARIANT_MOUSE);
     t_pt place = getDropPlace(source.localPosition);
-    object_method(getDragTarget(), selector, drag, getDragView(), source.sourceComponent.get(), place.x, place.y);
+    message(getDragTarget(), drag, getDragView(), source.sourceComponent.get(), place.x, place.y);
 }
 
 bool DragRecipient::isInterestedInDragSource(const SourceDetails& source)
@@ -66,13 +66,13 @@ bool DragRecipient::isInterestedInDragSource(const SourceDetails& source)
     return drag && drag->is_accepted_by(getDragTarget(), getDragView());
 }
 
-void DragRecipient::itemDragEnter(const SourceDetails& source) { send(sym::dragenter, source); }
+void DragRecipient::itemDragEnter(const SourceDetails& source) { send(to_drag_target::dragenter, source); }
 
 void DragRecipient::itemDragMove(const SourceDetails& source)
 {
     if (auto* drag = dragOf(source); drag && !drag->actions.empty()) {
         show_clue(drag, getDragTarget());
-        send(sym::dragmove, source);
+        send(to_drag_target::dragmove, source);
     }
 }
 
@@ -80,7 +80,7 @@ void DragRecipient::itemDragExit(const SourceDetails& source)
 {
     if (dragOf(source))
         jclue_settext("", -1, "");
-    send(sym::dragexit, source);
+    send(to_drag_target::dragexit, source);
 }
 
 void DragRecipient::itemDropped(const SourceDetails& source)
@@ -91,5 +91,5 @@ void DragRecipient::itemDropped(const SourceDetails& source)
     auto place = dynamic_cast<juce::Component&>(*this).localPointToGlobal(source.localPosition);
     drag->set_screen_place(place.x, place.y);
     jclue_settext("", -1, "");
-    send(sym::dragdrop, source);
+    send(to_drag_target::dragdrop, source);
 }

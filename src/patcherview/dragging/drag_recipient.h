@@ -8,7 +8,7 @@
 
 #include <vector>
 
-struct t_jdrag;
+#include "patcher/box/to_drag_target.h"
 
 class DragRecipient : public juce::DragAndDropTarget {
 public:
@@ -25,7 +25,7 @@ protected:
 
 private:
     t_jdrag* dragOf(const SourceDetails& source);
-    void send(t_symbol* selector, const SourceDetails& source);
+    void send(const to_drag_target::Movement& message, const SourceDetails& source);
 };
 
 std::vector<t_atom> atoms_from_files(const juce::StringArray& files);      // one symbol for each, in composed form

@@ -20,7 +20,7 @@ static t_dictionary* read_old_prototype(t_symbol* class_name, t_symbol* name)
     return d;
 }
 
-t_word jpatchercontroller_applyprototype(t_jpatchercontroller* c, t_jbox* b, t_symbol* name)
+int32_t jpatchercontroller_applyprototype(t_jpatchercontroller* c, t_jbox* b, t_symbol* name)
 {
     auto* class_name = object_classname(object_of(b));
     t_dictionary* d = nullptr;
@@ -32,5 +32,5 @@ t_word jpatchercontroller_applyprototype(t_jpatchercontroller* c, t_jbox* b, t_s
     auto atoms = atoms_of(static_cast<t_object*>(d), static_cast<t_object*>(b));
     auto result = c->replace(sym::replace, atoms);
     object_free(d);
-    return result;
+    return int32_t(result);
 }

@@ -4,4 +4,4 @@
 
 #include "patcherview/editing/controller.h"
 
-t_word jpatchercontroller_applyprototype(t_jpatchercontroller* c, t_jbox* b, t_symbol* name);      // -1: it can't be read
+int32_t jpatchercontroller_applyprototype(t_jpatchercontroller* c, t_jbox* b, t_symbol* name);      // -1: it can't be read
