@@ -17,6 +17,7 @@
 #include "dataview/inspector/quickref.h"
 #include "dataview/inspector/to_inspector_window.h"
 #include "files/preferences/preferences.h"
+#include "files/search/to_documented.h"
 #include "patcher/box/box.h"
 #include "patcherview/editing/controller.h"
 #include "patcherview/view/to_view_owner.h"
@@ -69,8 +70,7 @@ static std::string help_name(t_object* x)
     if (is_box(x) && !as_box(x)->selfhelp)
         x = object_of(as_box(x));
     char name[2048] = "";
-    if (zgetfn(x, sym::helpname))
-        object_method(x, sym::helpname, name);
+    to_documented::helpname(x, name);
     return *name ? name : object_classname(x)->name;
 }
 

@@ -22,6 +22,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/search/class_reference.h"
+#include "files/search/to_documented.h"
 #include "patcher/box/box.h"
 #include "patcherview/view/view.h"
 #include "ui/markup/to_markup.h"
@@ -52,8 +53,8 @@ t_symbol* documented_class_of(t_jbox* box)
     char name[2048] = "";
     if (object_classname(x) != sym::jpatcher)
         put_name(name, name_of(object_attr_getsym(box, sym::description)));
-    else if (zgetfn(x, sym::helpname))
-        object_method(x, sym::helpname, name);
+    else
+        to_documented::helpname(x, name);
     return *name ? gensym(name) : object_classname(x);
 }
 

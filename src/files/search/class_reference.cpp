@@ -14,6 +14,7 @@
 #include "core/plugins/prastle.h"
 #include "core/text/formatted_text.h"
 #include "files/search/object_names.h"
+#include "files/search/to_documented.h"
 
 namespace {
 
@@ -121,10 +122,10 @@ char object_refpage_method_is_undocumented(void* x, void* method) noexcept
         return true;
     t_symbol* names[32] = {};
     int32_t count = object_attr_getsym_array(method, sym::undocumentedfor, std::size(names), names);
-    if (count < 1 || !x || !zgetfn(x, sym::helpname))
+    if (count < 1)
         return false;
     char help_name[2048] = "";
-    object_method(x, sym::helpname, help_name);
+    to_documented::helpname(x, help_name);
     return *help_name && std::ranges::count(names, gensym(help_name)) != 0;
 }
 

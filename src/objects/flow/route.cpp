@@ -11,9 +11,11 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/messages/proxy.h"
+#include "files/search/to_documented.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -374,7 +376,7 @@ void route_initclass()
         .on<&Route::take_list>("list")
         .on<&Route::anything>("anything")
         .raw<&Route::assist>("assist")
-        .raw<&Route::get_help_name>("helpname");
+        .on<&Route::get_help_name>(to_documented::helpname);
     kiv::keep_contents<&Route::matches, &Route::set_matches>(route);
     kiv::Class<Messfilt>("messfilt")
         .on<&Messfilt::bang>("bang")
@@ -392,6 +394,6 @@ void route_initclass()
         .on<&Select::anything>("anything")
         .on<&Select::take_symbol>("symbol")
         .raw<&Select::assist>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Select::state, &Select::set_state>(select);
 }

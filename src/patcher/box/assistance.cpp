@@ -6,7 +6,9 @@
 #include "core/classes/class.h"
 #include "core/messages/outlet.h"
 #include "files/search/object_names.h"
+#include "files/search/to_documented.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 
 static t_symbol* name_of_patcher(t_object* x)
 {
@@ -29,8 +31,8 @@ void jbox_gethelpname(t_jbox* b, char (&text)[2048])
         return;
     char own[2048] = "";
     t_atom first;
-    if (zgetfn(x, sym::helpname))
-        object_method(x, sym::helpname, own);
+    if (to_documented::helpname.is_answered_by(x))
+        to_documented::helpname(x, own);
     else if (b->textatoms && atombuf_firstatom(b->textatoms, &first) == 0)
         std::snprintf(own, sizeof own, "%s", atom_getsym(&first)->name);
     if (*own)
@@ -99,6 +101,6 @@ void jbox_getassist(char (&text)[2048], t_jbox* b, int32_t kind, int32_t index, 
     object_method(b->object, sym::assist, b, kind, index, own);
     std::string prefix = *help ? help + (name.empty() ? "" : ' ' + name) + ": " : "";
     std::snprintf(text, sizeof text, "%s%s", prefix.c_str(), own);
-    if (kind == 1 && is_cold && zgetfn(b->object, sym::inletinfo))
-        object_method(b->object, sym::inletinfo, b, index, is_cold);
+    if (kind == 1 && is_cold)
+        to_box::inletinfo(b->object, b, index, is_cold);
 }

@@ -11,6 +11,7 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "files/search/object_names.h"
+#include "files/search/to_documented.h"
 #include "patcher/box/box.h"
 #include "patcher/box/painting.h"
 
@@ -95,7 +96,7 @@ void jbogus_initclass()
         kiv::Class<Nothing> c("jbogus");
         for (auto* name : { "int", "float", "bang", "list", "anything" })
             c.on<ignore>(name);
-        c.raw<&Nothing::help_name>("helpname")
+        c.on<&Nothing::help_name>(to_documented::helpname)
             .raw<&Nothing::get_contents>("getcontents")
             .raw<&Nothing::set_contents>("setcontents");
         real(c.get())->has_no_first_inlet = true;
@@ -103,7 +104,7 @@ void jbogus_initclass()
     kiv::BoxClass<Placeholder> c("juibogus");
     for (auto* name : { "int", "float", "bang", "list", "anything", "mousedown" })
         c.on<ignore>(name);
-    c.raw<&Placeholder::help_name>("helpname");
+    c.on<&Placeholder::help_name>(to_documented::helpname);
     c.raw<&Placeholder::post_name>("postname");
     c.raw<&Placeholder::paint>("paint");
     c.attribute<&Placeholder::realclass>("realclass", ATTR_FLAG_NODICT);
