@@ -13,6 +13,7 @@
 #include "patcherview/components/box_clue.h"
 #include "patcherview/editing/editing_in.h"
 #include "patcherview/typing/box_text_editor.h"
+#include "patcherview/view/search.h"
 #include "ui/input/pointer.h"
 
 using Self = juce::Component::SafePointer<TextfieldComponent>;
@@ -163,8 +164,8 @@ void TextfieldComponent::commit()
     } else {
         to_text_box::enter(b);
     }
-    if (auto* message = sym::updatefind; is_object(view) && zgetfn(view, message))
-        object_method(view, message);
+    if (is_object(view))
+        view->search->schedule();
 }
 
 // ---- changes --------------------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "patcher/box/to_controller.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/hooks.h"
 #include "patcher/settings/labels.h"
@@ -287,7 +288,7 @@ void t_jpatchercontroller::set_up()
         .raw<&C::undo>("undo")
         .raw<&C::redo>("redo")
         .raw<&C::copy_history>("copyjundo")
-        .raw<jpatchercontroller_applyprototype>("applyprototype")
+        .on<jpatchercontroller_applyprototype>(to_controller::applyprototype)
         .on<&C::change_rects>("moveboxes")
         .on<&C::change_rects>("sizeboxes")
         .on<&C::set_rect>("setboxrect")

@@ -86,19 +86,19 @@ t_word t_jpatchercontroller::remove_cords(t_symbol*, kiv::Atoms atoms)
     return transaction.end();
 }
 
-t_word t_jpatchercontroller::complete_connection(t_symbol* selector, kiv::Atoms atoms)
+t_word t_jpatchercontroller::complete_connection(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.size() < 3 || atoms[0].type != ATOM_OBJECT || atoms[1].type != ATOM_OBJECT || atoms[2].type != ATOM_LONG)
         return -1;
-    auto* l = atoms[0].o;
-    if (!is_object(l) || !zgetfn(l, selector))
+    if (object_class(atoms[0].o) != kiv::class_of<t_jpatchline>)
         return -1;
+    auto* l = static_cast<t_jpatchline*>(atoms[0].o);
     Transaction transaction(this, transaction_label(sym::connect));
-    auto result = static_cast<int32_t>(object_method(l, selector, atoms[1].o, atoms[2].l));
+    int32_t result = l->complete(atoms[1].o, atoms[2].l);
     if (result == 0 && is_object(l)) {
         t_atom reference = as_atom(static_cast<t_object*>(jpatcher_make_objectref(l)));
         open_group().add(sym::removelines, { reference }, "Connect");
-        notify_source(static_cast<t_jpatchline*>(l)->outlet);
+        notify_source(l->outlet);
     }
     return result;
 }
