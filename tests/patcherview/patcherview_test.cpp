@@ -490,4 +490,23 @@ TEST_F(PatcherViews, PlayTheEverydayBoxes)
     EXPECT_EQ(value(), 5);      // from where the button went down
 }
 
+TEST_F(PatcherViews, TellObjectsNothingThatOnlyHasTheNameOfAUsersMessage)
+{
+    struct Listener : kiv::Object {
+        static Listener* create() { return kiv::make<Listener>(); }
+        void hear(int32_t number) { heard += std::to_string(number) + ' '; }
+    };
+    kiv::Class<Listener>("patcherview.listener").on<&Listener::hear>("mousedown").on<&Listener::hear>("key");
+    auto* b = static_cast<t_jbox*>(
+        newobject_sprintf(patcher, "@kivclass newobj @text patcherview.listener @patching_rect 10 10 90 22"));
+    auto& box = *open()->canvas->getComponentForObject(b);
+    box.mouseDown(mouse_at(box, 20, 10));
+    box.mouseUp(mouse_at(box, 20, 10));
+    EXPECT_FALSE(box.keyPressed(juce::KeyPress('4', 0, '4')));
+    EXPECT_EQ(take_heard(), "");
+    t_atom four = as_atom(4);
+    object_method_typed(b->object, sym::key, 1, &four, nullptr);
+    EXPECT_EQ(take_heard(), "4 ");
+}
+
 }

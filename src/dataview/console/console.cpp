@@ -11,6 +11,7 @@
 
 #include "core/atoms/atom.h"
 #include "dataview/windows/window_table.h"
+#include "patcher/box/to_box.h"
 
 static constexpr double alternate_shading = 0.07;
 static constexpr double rowheight_to_font = 1.33;
@@ -244,8 +245,8 @@ public:
     static void set_up()
     {
         kiv::BoxClass<KivViewerBox> c("kivviewerbox", JBOXCLASS_COLOR | JBOXCLASS_FONT);
-        c.raw<&KivViewerBox::newpatcherview>("newpatcherview")
-            .raw<&KivViewerBox::freepatcherview>("freepatcherview")
+        c.on<&KivViewerBox::newpatcherview>(to_box::newpatcherview)
+            .on<&KivViewerBox::freepatcherview>(to_box::freepatcherview)
             .on<jdataview_containersizechange>(to_box::containersizechange)
             .raw<jbox_notify>("notify")
             .about("patching_rect", { .default_value = "0. 0. 200. 200." });

@@ -16,6 +16,7 @@
 #include "dataview/inspector/start.h"
 #include "files/preferences/preferences.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "system/events/event_context.h"
 
 using Row = t_attreditor;
@@ -411,8 +412,8 @@ void t_inspector::set_up()
     add_attributes(c);
     constexpr int32_t set_only = ATTR_FLAG_NOGET | ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT;
     c.attribute<&X::set_inspectees>("inspectees", set_only)
-        .raw<&X::show_in>("newpatcherview")
-        .raw<hide_in>("freepatcherview")
+        .on<&X::show_in>(to_box::newpatcherview)
+        .on<hide_in>(to_box::freepatcherview)
         .on<jdataview_containersizechange>(to_box::containersizechange)
         .raw<&X::notify>("notify")
         .raw<&X::select_view>("selectview")

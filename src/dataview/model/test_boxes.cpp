@@ -9,6 +9,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "dataview/table/cells.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -50,7 +51,11 @@ public:
     void rowcomp5(t_symbol*, Row row, int32_t* kind, int32_t*) { *kind = int32_t(row); }
     void value5(t_symbol*, Row row, int32_t, t_atom*);
     void getdrawparams(t_object*, jbox_drawparams*) { }      // is asked, and leaves its look as it is
-    void key() { post("key!"); }
+    bool key(t_object*, int32_t, int32_t, int32_t)
+    {
+        post("key!");
+        return false;
+    }
     void boxmouseenter() { post("boxmouseenter %lx", address()); }
     void boxmousemove() { post("boxmousemove %lx", address()); }
     void boxmouseleave() { post("boxmouseleave %lx", address()); }
@@ -98,10 +103,10 @@ void DataTest::set_up()
         .raw<&DataTest::check4>("check4")
         .raw<&DataTest::rowcomp5>("rowcomp5")
         .raw<&DataTest::value5>("value5")
-        .raw<&DataTest::getdrawparams>("getdrawparams")
-        .raw<&DataTest::newpatcherview>("newpatcherview")
-        .raw<&DataTest::freepatcherview>("freepatcherview")
-        .raw<&DataTest::key>("key")
+        .on<&DataTest::getdrawparams>(to_box::getdrawparams)
+        .on<&DataTest::newpatcherview>(to_box::newpatcherview)
+        .on<&DataTest::freepatcherview>(to_box::freepatcherview)
+        .on<&DataTest::key>(to_box::key)
         .raw<&DataTest::boxmouseenter>("boxmouseenter")
         .raw<&DataTest::boxmousemove>("boxmousemove")
         .raw<&DataTest::boxmouseleave>("boxmouseleave");
@@ -284,8 +289,8 @@ void NumberGrid::set_up()
         .raw<&NumberGrid::getcellcolor>("getcellcolor")
         .raw<&NumberGrid::rowcomponent>("rowcomponent")
         .raw<&NumberGrid::selected>("selected")
-        .raw<&NumberGrid::newpatcherview>("newpatcherview")
-        .raw<&NumberGrid::freepatcherview>("freepatcherview");
+        .on<&NumberGrid::newpatcherview>(to_box::newpatcherview)
+        .on<&NumberGrid::freepatcherview>(to_box::freepatcherview);
     c.on<&NumberGrid::addrow>("addrow")
         .on<&NumberGrid::deleterow>("deleterow")
         .on<&NumberGrid::addcolumn>("addcolumn")

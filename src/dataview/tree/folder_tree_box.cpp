@@ -13,6 +13,7 @@
 #include "dataview/tree/data_tree.h"
 #include "dataview/tree/trees.h"
 #include "files/paths/folder_walk.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/to_view.h"
 
 namespace {
@@ -136,8 +137,8 @@ int32_t FolderTreeBox::notify(t_symbol* name, t_symbol* message, void* sender, v
 void FolderTreeBox::set_up()
 {
     kiv::BoxClass<FolderTreeBox> c("jdatatreetest");
-    c.raw<&FolderTreeBox::add_view>("newpatcherview")
-        .raw<&FolderTreeBox::remove_view>("freepatcherview")
+    c.on<&FolderTreeBox::add_view>(to_box::newpatcherview)
+        .on<&FolderTreeBox::remove_view>(to_box::freepatcherview)
         .raw<&FolderTreeBox::notify>("notify")
         .raw<method_false>("paint")
         .on<kiv::on_main_thread<&FolderTreeBox::show_root>>("showroot")

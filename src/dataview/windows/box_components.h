@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/to_view.h"
 
 template<class C> class BoxComponents {
@@ -38,7 +39,7 @@ private:
 // What such a box class has in common. Its method add_view makes the component.
 template<class T> void add_component_messages(kiv::BoxClass<T>& c)
 {
-    c.template raw<&T::add_view>("newpatcherview");
+    c.template on<&T::add_view>(to_box::newpatcherview);
     for (auto* unneeded : { "freepatcherview", "patcherview_vis", "patcherview_invis" })
         c.template raw<method_false>(unneeded);
     c.about("patching_rect", { .default_value = "0. 0. 100. 100." });

@@ -18,6 +18,7 @@
 #include "core/atoms/atom.h"
 #include "core/base/post.h"
 #include "dataview/model/dataview.h"
+#include "patcher/box/to_box.h"
 
 // The client frees it.
 t_jdataview* make_window_table(t_object* client, double row_height, t_symbol* fontname, double fontsize);
@@ -104,8 +105,8 @@ public:
         this->template attribute<&T::dv>("dv", ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET);
         this->template attribute<&T::rowheight>("rowheight").about({ .default_value = "18" });
         this->about("patching_rect", { .default_value = "0. 0. 200. 200." });
-        this->template raw<&T::show_in>("newpatcherview");
-        this->template raw<&T::hide_in>("freepatcherview");
+        this->template on<&T::show_in>(to_box::newpatcherview);
+        this->template on<&T::hide_in>(to_box::freepatcherview);
         this->template on<jdataview_containersizechange>(to_box::containersizechange);
         this->template on<&T::get_text>(to_client::getcelltext);
         if constexpr (requires { &T::value; })

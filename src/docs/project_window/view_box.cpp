@@ -152,8 +152,8 @@ void t_projectview::set_up()
 {
     using View = t_projectview;
     kiv::BoxClass<View> c("projectview");
-    c.raw<&View::add_view>("newpatcherview")
-        .raw<method_false>("freepatcherview")
+    c.on<&View::add_view>(to_box::newpatcherview)
+        .on<method_false>(to_box::freepatcherview)
         .on<&View::watch_view>(to_box::patcherview_vis)
         .on<&View::forget_view>(to_box::patcherview_invis)
         .raw<&View::notify>("notify")

@@ -11,6 +11,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -124,6 +125,6 @@ void bag_initclass()
         .on<&Bag::clear>("clear")
         .on<&Bag::send>("send")
         .raw<assist<Bag::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Bag::state, &Bag::set_state>(c);
 }

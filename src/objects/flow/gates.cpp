@@ -11,6 +11,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -170,14 +171,14 @@ void gates_initclass()
         .on<&Gate::choose>("int")
         .on<&Gate::choose_float>("float")
         .raw<&Gate::assist>("assist")
-        .raw<gate_inletinfo>("inletinfo");
+        .on<gate_inletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Gate::open, &Gate::choose>(gate);
     kiv::Class<Switch> switch_("switch");
     switch_.on<&Switch::bang>("bang")
         .on<&Switch::choose>("int")
         .on<&Switch::choose_float>("float")
         .raw<&Switch::assist>("assist")
-        .raw<gate_inletinfo>("inletinfo");
+        .on<gate_inletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Switch::open, &Switch::choose>(switch_);
     kiv::Class<Bangbang>("bangbang")
         .on<&Bangbang::bang>("bang")

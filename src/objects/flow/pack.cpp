@@ -12,6 +12,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -164,6 +165,6 @@ void pack_initclass()
         .on<&Pack::send>("send")
         .on<&Pack::store_preset>("preset")
         .raw<&Pack::assist>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Pack::slots, &Pack::set_slots>(c);
 }

@@ -7,6 +7,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -124,7 +125,7 @@ void pairs_initclass()
         .on<&Swap::set_right, int32_t>("in1")
         .on<&Swap::set_right>("ft1")
         .raw<assist<Swap::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Swap::state, &Swap::set_state>(swap);
     kiv::Class<Stripnote> stripnote("stripnote");
     stripnote.on<&Stripnote::take_int>("int")
@@ -132,6 +133,6 @@ void pairs_initclass()
         .on<&Stripnote::set_velocity>("in1")
         .on<&Stripnote::set_float_velocity>("ft1")
         .raw<assist<Stripnote::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Stripnote::velocity, &Stripnote::set_velocity>(stripnote);
 }

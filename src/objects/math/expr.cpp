@@ -13,6 +13,7 @@
 #include "objects/common/assistance.h"
 #include "objects/math/expression.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 struct t_expr : kiv::Object {
     static t_expr* create(kiv::Atoms atoms);
@@ -211,7 +212,7 @@ void expr_initclass()
         .on<&t_expr::take_symbol>("symbol")
         .on<&t_expr::set>("set")
         .raw<&t_expr::assist>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     [&]<int32_t... Slot>(std::integer_sequence<int32_t, Slot...>) {
         auto numbered = [](const char* prefix, int32_t slot) { return prefix + std::to_string(slot); };
         (..., c.on<&t_expr::store_int<Slot + 1>>(numbered("in", Slot + 1).c_str()));

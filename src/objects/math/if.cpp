@@ -18,6 +18,7 @@
 #include "objects/common/conversions.h"
 #include "objects/math/expression.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -247,7 +248,7 @@ void If::set_up()
         .on<&If::take_symbol>("symbol")
         .on<&If::set>("set")
         .raw<&If::assist>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     [&]<int32_t... Slot>(std::integer_sequence<int32_t, Slot...>) {
         auto numbered = [](const char* prefix, int32_t slot) { return prefix + std::to_string(slot); };
         (..., c.on<&If::store_int<Slot + 1>>(numbered("in", Slot + 1).c_str()));

@@ -10,6 +10,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -286,7 +287,7 @@ void numbers_initclass()
         .on<&Int::set>("set")
         .on<&Int::send>("send")
         .raw<assist<Int::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Int::value, &Int::set>(int_);
     kiv::Class<Float> float_("float");
     float_.on<&Float::bang>("bang")
@@ -296,7 +297,7 @@ void numbers_initclass()
         .on<&Float::set>("set")
         .on<&Float::send>("send")
         .raw<assist<Int::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Float::value, &Float::set>(float_);
     kiv::Class<Accum> accum("accum");
     accum.on<&Accum::bang>("bang")
@@ -307,7 +308,7 @@ void numbers_initclass()
         .on<&Accum::multiply>("in2")
         .on<&Accum::set>("set")
         .raw<assist<Accum::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Accum::total, &Accum::set_total>(accum);
     kiv::Class<Abs>("abs").on<&Abs::take_int>("int").on<&Abs::take_float>("float").raw<assist<Abs::texts>>("assist");
     kiv::Class<Change> change("change");

@@ -14,6 +14,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -141,7 +142,7 @@ template<auto operation, Floats floats, class Number> void add_class(const char*
         .template on<&T::set_right>(std::is_same_v<Number, double> ? "ft1" : "in1")
         .template raw<&T::assist>("assist")
         .template raw<&T::get_name>("opname")
-        .template raw<stdinletinfo>("inletinfo");
+        .template on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&T::operands, &T::set_operands>(c);
     real(c.get())->file_name = gensym(file_name);
 }

@@ -11,6 +11,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -105,6 +106,6 @@ void random_initclass()
         .on<&Random::set_range>("in1")
         .on<&Random::seed>("seed")
         .raw<assist<Random::texts>>("assist")
-        .raw<stdinletinfo>("inletinfo");
+        .on<stdinletinfo>(to_box::inletinfo);
     kiv::keep_contents<&Random::state, &Random::set_state>(c);
 }

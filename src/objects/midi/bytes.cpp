@@ -9,6 +9,7 @@
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -113,7 +114,7 @@ public:
             .on<&MidiFormat::format_bend>("in6")
             .on<&MidiFormat::set_channel>("in7")
             .raw<&MidiFormat::assist>("assist")
-            .raw<&MidiFormat::get_inlet_info>("inletinfo");
+            .on<&MidiFormat::get_inlet_info>(to_box::inletinfo);
         kiv::keep_contents<&MidiFormat::m_channel>(c);
         static_cast<Class*>(c.get())->has_no_first_inlet = true;
     }

@@ -10,6 +10,7 @@
 #include "objects/midi/held_notes.h"
 #include "objects/midi/midi_box.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 #include "system/events/event_context.h"
 #include "system/names/relay.h"
 #include "system/scheduler/scheduler.h"
@@ -265,7 +266,7 @@ template<size_t row> struct Input : std::conditional_t<kinds[row].layout == RAW,
         if constexpr (kinds[row].input == MidiInput::CONTROL)
             c.template on<&Input::set_number>("set");
         if constexpr (kinds[row].layout != RAW)
-            c.template raw<stdinletinfo>("inletinfo");
+            c.template on<stdinletinfo>(to_box::inletinfo);
     }
 };
 

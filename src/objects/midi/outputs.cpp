@@ -11,6 +11,7 @@
 #include "objects/midi/held_notes.h"
 #include "objects/midi/midi_box.h"
 #include "objects/objects.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
@@ -233,10 +234,10 @@ template<size_t row> struct Output : std::conditional_t<kinds[row].layout == RAW
         if constexpr (kinds[row].layout == RAW)
             c.template on<&Output::send_list>("list").template on<&Output::list_ports>("info");
         else if constexpr (has_second_inlet(kinds[row]))
-            c.template on<&Output::set_second>("in1").template on<&Output::set_channel>("in2").template raw<stdinletinfo>(
-                "inletinfo");
+            c.template on<&Output::set_second>("in1").template on<&Output::set_channel>("in2").template on<stdinletinfo>(
+                to_box::inletinfo);
         else
-            c.template on<&Output::set_channel>("in1").template raw<stdinletinfo>("inletinfo");
+            c.template on<&Output::set_channel>("in1").template on<stdinletinfo>(to_box::inletinfo);
     }
 };
 

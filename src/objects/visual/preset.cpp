@@ -431,12 +431,12 @@ void PresetBox::set_up()
         .on<&PresetBox::take_new_ids>(to_box::newids)
         .raw<read_old_arguments>("stdargs")
         .raw<&PresetBox::assist>("assist")
-        .raw<&PresetBox::get_draw_parameters>("getdrawparams")
+        .on<&PresetBox::get_draw_parameters>(to_box::getdrawparams)
         .raw<&PresetBox::paint>("paint")
-        .raw<&PresetBox::press>("mousedown")
-        .raw<&PresetBox::release>("mouseup")
-        .raw<&PresetBox::move>("mousemove")
-        .raw<&PresetBox::leave>("mouseleave");
+        .on<&PresetBox::press>(to_box::mousedown)
+        .on<&PresetBox::release>(to_box::mouseup)
+        .on<&PresetBox::move>(to_box::mousemove)
+        .on<&PresetBox::leave>(to_box::mouseleave);
     kiv::keep_contents<&PresetBox::slots, &PresetBox::set_slots>(c);
 
     c.attribute<&PresetBox::embed>("embed")

@@ -12,6 +12,7 @@
 #include "params/model/values.h"
 #include "params/window/window.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/patcher.h"
 #include "patcherview/view/editing_messages.h"
 #include "system/events/event_context.h"
@@ -316,7 +317,7 @@ static void box_clicked(t_param_hub* hub, t_object* box)
     if (!is_box(box))
         return;
     auto* x = object_of(as_box(box));
-    bool takes_focus = zgetfn(x, sym::focusgained);
+    bool takes_focus = to_box::focusgained.is_answered_by(x);
     if (takes_focus && enabled_parameter_of(x))
         return;
     clear_focus(hub);

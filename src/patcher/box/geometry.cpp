@@ -11,6 +11,7 @@
 #include "core/attributes/access.h"
 #include "core/base/thread_state.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "system/events/main_queue.h"
 
 enum { NOT_LAID_OUT = 2 };      // in `boxstate`
@@ -161,8 +162,7 @@ void jbox_getiometrics(t_jbox* b, void* view, jbox_drawparams* metrics)
     *metrics = b->patcher->iolets;
     if (!b->outline)
         metrics->outline_width = 0;
-    if (zgetfn(b, sym::getdrawparams))
-        object_method(b, sym::getdrawparams, view, metrics);
+    to_box::getdrawparams(b, static_cast<t_object*>(view), metrics);
 }
 
 double jbox_iolet_width(t_jbox* b)

@@ -19,8 +19,15 @@ using kiv::Message;
 // It has got this box. An object that answers gives that its inlets and outlets itself.
 inline constexpr Message<void(t_jbox* box)> imbed { sym::imbed };
 
-// ---- how it is shown
-inline constexpr Message<void(t_object* view)> newpatcherview { sym::newpatcherview }, freepatcherview { sym::freepatcherview };
+// ---- what happens to a view that shows it
+using AboutView = Message<void(t_object* view)>;
+inline constexpr AboutView newpatcherview { sym::newpatcherview }, freepatcherview { sym::freepatcherview };
+inline constexpr AboutView patcherview_vis { sym::patcherview_vis }, patcherview_invis { sym::patcherview_invis };
+inline constexpr AboutView notifyzoom { sym::notifyzoom };
+// Its window is made anew.
+inline constexpr AboutView recreate_invis { sym::recreate_invis }, recreate_vis { sym::recreate_vis };
+
+// ---- how it looks
 inline constexpr Message<void(t_object* view, jbox_drawparams* parameters)> getdrawparams { sym::getdrawparams };
 inline constexpr Message<void(t_object* box, int32_t index, char* is_cold)> inletinfo { sym::inletinfo };
 
@@ -38,7 +45,7 @@ inline constexpr Message<void(int32_t* delay)> gethintdelay { sym::gethintdelay 
 // ---- the keyboard: a box answers whether it has used the key
 using Key = Message<bool(t_object* view, int32_t keycode, int32_t modifiers, int32_t textcharacter)>;
 inline constexpr Key key { sym::key }, keyup { sym::keyup };
-inline constexpr Message<void(t_object* view)> focusgained { sym::focusgained }, focuslost { sym::focuslost };
+inline constexpr AboutView focusgained { sym::focusgained }, focuslost { sym::focuslost };
 
 // ---- files that are dropped on it: a box that doesn't answer the first is offered them as a drag of our own
 inline constexpr Message<bool(t_object* view, int32_t count, t_atom* files)> candropfiles { sym::candropfiles };
@@ -49,23 +56,15 @@ using DragQuestion = Message<bool(t_jdrag* drag, t_object* view)>;
 inline constexpr DragQuestion acceptsdrag_locked { sym::acceptsdrag_locked }, acceptsdrag_unlocked { sym::acceptsdrag_unlocked };
 
 // ---- what its document keeps
-inline constexpr Message<void(t_jbox* box, t_dictionary* d)> jsave { sym::jsave };      // adds to what is written of the box
-inline constexpr Message<void(t_dictionary* d)> appendtodictionary {
-    sym::appendtodictionary
-};                                                                          // the same, in object boxes only
+// Adds to what is written of the box. The second is for objects in object boxes only.
+inline constexpr Message<void(t_jbox* box, t_dictionary* d)> jsave { sym::jsave };
+inline constexpr Message<void(t_dictionary* d)> appendtodictionary { sym::appendtodictionary };
 inline constexpr Message<void(t_binbuf* messages)> save { sym::save };      // what it will be sent when it is made again
 
 // Boxes that were copied have other ids than those that they were copied from. When `are_all`, others mean nothing here.
 inline constexpr Message<void(const std::unordered_map<t_symbol*, t_symbol*>* ids, bool are_all)> newids { sym::newids };
 
-// What happens to a view that shows it.
-using AboutView = Message<void(t_object* view)>;
-inline constexpr AboutView patcherview_vis { sym::patcherview_vis }, patcherview_invis { sym::patcherview_invis };
-inline constexpr AboutView notifyzoom { sym::notifyzoom };
-// Its window is made anew.
-inline constexpr AboutView recreate_invis { sym::recreate_invis }, recreate_vis { sym::recreate_vis };
-
-// The Edit menu, for a box with a text editor of its own in each view.
+// ---- the Edit menu, for a box with a text editor of its own in each view
 inline constexpr Message<void(t_object* view, int32_t* answer)> cancopy_forview { sym::cancopy_forview };
 inline constexpr AboutView copy_forview { sym::copy_forview }, selectall_forview { sym::selectall_forview };
 

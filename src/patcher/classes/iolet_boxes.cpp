@@ -101,6 +101,8 @@ public:
         else
             std::snprintf(text, 512, "\"%s\"", comment->name);
     }
+    void double_click(t_object*, t_pt, int32_t) { open_parent(); }
+
     void draw_parameters(void*, jbox_drawparams* parameters)
     {
         parameters->corner_radius = 16;
@@ -136,9 +138,9 @@ public:
             .template on<&IoletBox::imbed>(to_box::imbed)
             .template raw<&IoletBox::paint>("paint")
             .template raw<&IoletBox::open_parent>("dblclick")
-            .template raw<&IoletBox::open_parent>("mousedoubleclick")
+            .template on<&IoletBox::double_click>(to_box::mousedoubleclick)
             .template raw<&IoletBox::assist>("assist")
-            .template raw<&IoletBox::draw_parameters>("getdrawparams")
+            .template on<&IoletBox::draw_parameters>(to_box::getdrawparams)
             .template on<&IoletBox::save>(to_box::jsave)
             .template raw<read_old_arguments>("stdargs");
         object_addattr_parse(class_getmethod_object(c.get(), gensym("dblclick")), "label", sym::symbol, 0, "\"Open Parent\"");

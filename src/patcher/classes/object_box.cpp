@@ -21,6 +21,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/box/to_text_field.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/classes/completion_source.h"
@@ -284,7 +285,7 @@ void jnewobj_initclass()
         .on<&ObjectBox::enter>(to_text_box::enter)
         .raw<&ObjectBox::drag_target>("dragtarget")
         .raw<&ObjectBox::completion>("autocompletion")
-        .raw<&ObjectBox::get_draw_params>("getdrawparams");
+        .on<&ObjectBox::get_draw_params>(to_box::getdrawparams);
     completion_source_initclass();
     hooks.object_in_box = object_in_box;
 }

@@ -175,8 +175,7 @@ void PatcherComponent::addBox(t_jbox* b)
     placeBox(c);
     c.setVisible(jbox_hiddeninview(view, b) == 0);
     c.updateZoomedBounds();
-    if (zgetfn(b, sym::newpatcherview))
-        object_method(b, sym::newpatcherview, view);
+    to_box::newpatcherview(b, view);
     requestLayout();
 }
 

@@ -6,6 +6,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
+#include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/gestures/editing_keys.h"
 #include "patcherview/view/search.h"
@@ -20,20 +21,18 @@ static void send_to_key_listeners(int32_t (*send)(int32_t, int32_t, int32_t, int
         jkeyboard_keycode_fromjuce(key.getKeyCode()));
 }
 
-static bool forward_key(t_patcherview* view, t_symbol* selector, const juce::KeyPress& key)
+// The view's delegate hears of keys as a box does.
+static bool forward_key(t_patcherview* view, const to_box::Key& message, const juce::KeyPress& key)
 {
-    auto* x = view->keydelegate;
-    return x && zgetfn(x, selector)
-        && object_method(x, selector, view, jkeyboard_keycode_fromjuce(key.getKeyCode()), modifiers_of(key.getModifiers()),
-               jkeyboard_keypress_tokeycode(key))
-        != 0;
+    return message(view->keydelegate, view, jkeyboard_keycode_fromjuce(key.getKeyCode()), modifiers_of(key.getModifiers()),
+        jkeyboard_keypress_tokeycode(key));
 }
 
 bool PatcherComponent::handleKey(const juce::KeyPress& key)
 {
     CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
     bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.getKeyCode() == key.getKeyCode(); });
-    bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, sym::key, key));
+    bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, to_box::key, key));
     if (!is_repeat && !m_is_closed && !findParentComponentOfClass<PatcherComponent>() && !msg_stack_isactive()) {
         keys_down.push_back(key);
         send_to_key_listeners(kiv_unicodekeydown, key);
@@ -67,6 +66,6 @@ void PatcherComponent::releaseKeys(bool (*is_released)(const juce::KeyPress& key
         std::erase(keys_down, key);
         send_to_key_listeners(kiv_unicodekeyup, key);
         if (!m_is_closed)
-            forward_key(view, sym::keyup, key);
+            forward_key(view, to_box::keyup, key);
     }
 }

@@ -66,8 +66,7 @@ BoxComponent::~BoxComponent()
         m_view->unlockedinteraction = 0;
         usergesture_end();
     }
-    if (is_object(m_box) && zgetfn(m_box, sym::freepatcherview))
-        object_method(m_box, sym::freepatcherview, m_view);
+    to_box::freepatcherview(m_box, m_view);
     for (auto* l : m_layers)
         object_free(l);
 }

@@ -7,6 +7,7 @@
 
 #include "app/keys/input_method.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcherview/components/selectable.h"
 #include "patcherview/dragging/drag_recipient.h"
 #include "patcherview/view/view.h"
@@ -103,13 +104,14 @@ private:
     void noteFrame(const Frame& f);
 
     t_pt placeInBox(juce::Point<float> pixel) const;
-    t_word sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers);
+    template<class Answer>
+    Answer sendMouse(const to_box::Pointer<Answer>& message, juce::Point<float> place, const juce::ModifierKeys& modifiers);
     bool askForInteraction(const juce::MouseEvent& e);
     bool forwardPress(const juce::MouseEvent& e, bool takes_focus);
     void releaseMouseTarget();
     void dragByDeltas(const juce::MouseEvent& e);
     void showFileDrag(bool is_over, t_symbol* message);
-    bool sendKey(t_symbol* selector, const juce::KeyPress& key);
+    bool sendKey(const to_box::Key& message, const juce::KeyPress& key);
     void releaseKeys();
 
     PatcherComponent& m_canvas;

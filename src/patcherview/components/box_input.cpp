@@ -8,7 +8,6 @@
 #include "core/atoms/known_symbols.h"
 #include "core/messages/watched_call.h"
 #include "core/object/object_range.h"
-#include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
@@ -32,19 +31,21 @@ t_pt BoxComponent::placeInBox(juce::Point<float> pixel) const
     return { p.x - r.x, p.y - r.y };
 }
 
-// The object that the box holds may answer, or the box itself.
+// The object that the box holds may answer, or the box itself. Messages without words go by name: a box that is written in C may
+// take them from users, too.
+template<class Signature> static t_object* listener_for(t_jbox* b, const kiv::Message<Signature>& message)
+{
+    return message.is_answered_by(b) ? b : message.is_answered_by(object_of(b)) ? object_of(b) : nullptr;
+}
 static t_object* listener_for(t_jbox* b, t_symbol* selector)
 {
-    for (auto* x : { static_cast<t_object*>(b), object_of(b) })
-        if (zgetfn(x, selector))
-            return x;
-    return nullptr;
+    return zgetfn(b, selector) ? b : zgetfn(object_of(b), selector) ? object_of(b) : nullptr;
 }
 
-t_word BoxComponent::sendMouse(t_symbol* selector, juce::Point<float> place, const juce::ModifierKeys& modifiers)
+template<class Answer> Answer BoxComponent::sendMouse(
+    const to_box::Pointer<Answer>& message, juce::Point<float> place, const juce::ModifierKeys& modifiers)
 {
-    auto* x = listener_for(m_box, selector);
-    return x ? call_watched_method(x, selector, m_view, placeInBox(place), modifiers_of(modifiers)) : 0;
+    return message(listener_for(m_box, message), m_view, placeInBox(place), modifiers_of(modifiers));
 }
 
 bool BoxComponent::hitTest(int x, int y)
@@ -72,7 +73,7 @@ bool BoxComponent::askForInteraction(const juce::MouseEvent& e)
 {
     Self self(this);
     if (m_view->is_locked() || isSelected() || m_canvas.cord_drag->is_running()
-        || !sendMouse(sym::wantsunlockedinteraction, e.position, e.mods) || !self)
+        || !sendMouse(to_box::wantsunlockedinteraction, e.position, e.mods) || !self)
         return false;
     if (m_canvas.mouse->partAt(*this, m_canvas.canvasPointOf(e)).part != CanvasPart::BOX)
         return false;
@@ -124,13 +125,13 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
         return;
     bool wants_help = e.mods.isAltDown() && preferences_getlong("helpinlockedpatchers");
     if (m_view->is_locked() && e.mods.isRightButtonDown() && !wants_help
-        && sendMouse(sym::boxcontextmenu, e.position, e.mods) != 0)
+        && sendMouse(to_box::boxcontextmenu, e.position, e.mods) != 0)
         return;
     if (!self)
         return;
     m_mouse_is_down = true;
     usergesture_begin(1);
-    sendMouse(sym::mousedown, e.position, e.mods);
+    sendMouse(to_box::mousedown, e.position, e.mods);
     if (!self || !m_mouse_is_down || !m_box->mousedragdelta)
         return;
     m_press_place = m_last_drag_place = e.source.getScreenPosition();
@@ -142,9 +143,9 @@ void BoxComponent::dragByDeltas(const juce::MouseEvent& e)
 {
     auto place = e.source.getScreenPosition();
     auto way = place - std::exchange(m_last_drag_place, place);
-    auto* x = way.isOrigin() ? nullptr : listener_for(m_box, sym::mousedragdelta);
-    if (x)
-        call_watched_method(x, sym::mousedragdelta, m_view, t_pt { way.x, way.y }, modifiers_of(e.mods));
+    auto& message = to_box::mousedragdelta;
+    if (!way.isOrigin())
+        message(listener_for(m_box, message), m_view, t_pt { way.x, way.y }, modifiers_of(e.mods));
 }
 
 void BoxComponent::mouseDrag(const juce::MouseEvent& e)
@@ -160,7 +161,7 @@ void BoxComponent::mouseDrag(const juce::MouseEvent& e)
     if (m_box->mousedragdelta)
         dragByDeltas(e);
     else
-        sendMouse(sym::mousedrag, e.position, e.mods);
+        sendMouse(to_box::mousedrag, e.position, e.mods);
 }
 
 void BoxComponent::mouseUp(const juce::MouseEvent& e)
@@ -182,7 +183,7 @@ void BoxComponent::mouseUp(const juce::MouseEvent& e)
         juce::Desktop::setMousePosition(m_press_place.roundToInt());
         place = e.mouseDownPosition;
     }
-    sendMouse(sym::mouseup, place, e.mods);
+    sendMouse(to_box::mouseup, place, e.mods);
     usergesture_end();
 }
 
@@ -192,8 +193,8 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     if (!m_view->is_locked() && !e.mods.isCtrlDown() && m_canvas.interactingBox() != this)
         return;
-    if (listener_for(m_box, sym::mousedoubleclick))
-        sendMouse(sym::mousedoubleclick, e.position, e.mods);
+    if (listener_for(m_box, to_box::mousedoubleclick))
+        sendMouse(to_box::mousedoubleclick, e.position, e.mods);
     else if (auto* x = object_of(m_box); x != m_box && !m_contained && zgetfn(x, sym::dblclick))
         call_watched_method(x, sym::dblclick);
 }
@@ -224,7 +225,7 @@ void BoxComponent::mouseMove(const juce::MouseEvent& e)
         TrackingTooltipWindow::instance().showTipFor(*this);
     }
     if (m_canvas.mouse->handleBoxMouseMove(e, *this) && self)
-        sendMouse(sym::mousemove, e.position, e.mods);
+        sendMouse(to_box::mousemove, e.position, e.mods);
     if (self)
         m_box->patcher->notify_box_listeners(sym::boxmousemove, m_box);
 }
@@ -235,7 +236,7 @@ void BoxComponent::pointerEntered(const juce::MouseEvent& e)
     Self self(this);
     show_hint_as_clue(m_box);
     if (m_canvas.mouse->handleBoxMouseEnter() && self)
-        sendMouse(sym::mouseenter, e.position, e.mods);
+        sendMouse(to_box::mouseenter, e.position, e.mods);
     if (self)
         m_box->patcher->notify_box_listeners(sym::boxmouseenter, m_box);
 }
@@ -249,7 +250,7 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
     if (m_view->is_locked() && m_box->hinttrack)
         TrackingTooltipWindow::hideAndStopTracking();
     if (m_canvas.mouse->handleBoxMouseExit() && self)
-        sendMouse(sym::mouseleave, e.position, e.mods);
+        sendMouse(to_box::mouseleave, e.position, e.mods);
     if (self)
         m_box->patcher->notify_box_listeners(sym::boxmouseleave, m_box);
 }
@@ -257,12 +258,11 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
 // The wheel scrolls the patcher unless the box takes it.
 void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& wheel)
 {
-    auto* x = m_view->is_locked() ? listener_for(m_box, sym::mousewheel) : nullptr;
+    auto* x = m_view->is_locked() ? listener_for(m_box, to_box::mousewheel) : nullptr;
     if (!x)
         return Component::mouseWheelMove(e, wheel);
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
-    object_method(
-        x, sym::mousewheel, m_view, placeInBox(e.position), modifiers_of(e.mods), double(wheel.deltaX), double(wheel.deltaY));
+    to_box::mousewheel(x, m_view, placeInBox(e.position), modifiers_of(e.mods), wheel.deltaX, wheel.deltaY);
 }
 
 juce::String BoxComponent::getTooltip()
@@ -273,8 +273,7 @@ juce::String BoxComponent::getTooltip()
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
     int32_t delay = 0;
-    if (auto* x = listener_for(m_box, sym::gethintdelay))
-        object_method(x, sym::gethintdelay, &delay);
+    to_box::gethintdelay(listener_for(m_box, to_box::gethintdelay), &delay);
     if (self)
         TrackingTooltipWindow::setTipDelay(*this, delay);
     return tip;
@@ -343,14 +342,11 @@ void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
 // Keys whose press a box has received, until they are released. The focus may have moved on by then.
 static std::vector<juce::KeyPress> held_keys;
 
-bool BoxComponent::sendKey(t_symbol* selector, const juce::KeyPress& key)
+bool BoxComponent::sendKey(const to_box::Key& message, const juce::KeyPress& key)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
-    auto* x = listener_for(m_box, selector);
-    return x
-        && call_watched_method(x, selector, m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
-               modifiers_of(key.getModifiers()), jkeyboard_keypress_tokeycode(key))
-        != 0;
+    return message(listener_for(m_box, message), m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
+        modifiers_of(key.getModifiers()), jkeyboard_keypress_tokeycode(key));
 }
 
 // In an unlocked patcher the keys are for editing, unless the object was pressed and asked for them.
@@ -361,7 +357,7 @@ bool BoxComponent::keyPressed(const juce::KeyPress& key)
     if (std::find(held_keys.begin(), held_keys.end(), key) == held_keys.end())
         held_keys.push_back(key);
     Self self(this);
-    if (sendKey(sym::key, key) || !self)
+    if (sendKey(to_box::key, key) || !self)
         return true;
     if (key == juce::KeyPress::escapeKey)
         m_canvas.grabKeyboardFocus();
@@ -371,7 +367,7 @@ bool BoxComponent::keyPressed(const juce::KeyPress& key)
 bool BoxComponent::isTypedInto()
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
-    auto* x = listener_for(m_box, sym::key);
+    auto* x = listener_for(m_box, to_box::key);
     return x && zgetfn(x, sym::typing) && object_method(x, sym::typing) != 0;
 }
 
@@ -381,7 +377,7 @@ bool BoxComponent::keyStateChanged(bool)
     for (auto& key : std::vector(held_keys.rbegin(), held_keys.rend()))
         if (self && !key.isCurrentlyDown()) {
             std::erase(held_keys, key);
-            sendKey(sym::keyup, key);
+            sendKey(to_box::keyup, key);
         }
     return false;
 }
@@ -390,7 +386,7 @@ void BoxComponent::releaseKeys()
 {
     Self self(this);
     for (auto keys = std::exchange(held_keys, {}); self && !keys.empty(); keys.pop_back())
-        sendKey(sym::keyup, keys.back());
+        sendKey(to_box::keyup, keys.back());
 }
 
 // ---- the keyboard's focus -------------------------------------------------------------------------------------------
@@ -412,9 +408,9 @@ void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
     repaint();
     if (!has_focus)
         releaseKeys();
-    auto* selector = has_focus ? sym::focusgained : sym::focuslost;
-    if (auto* x = self ? listener_for(m_box, selector) : nullptr)
-        call_watched_method(x, selector, m_view);
+    auto& message = has_focus ? to_box::focusgained : to_box::focuslost;
+    if (self)
+        message(listener_for(m_box, message), m_view);
     if (self && has_focus && m_text_field && !m_text_field->editor() && !textfield_get_noactivate(m_box->textfield))
         m_text_field->beginEditing(nullptr);
 }

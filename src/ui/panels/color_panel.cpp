@@ -77,9 +77,9 @@ void ColorSelectorBox::set_up()
         .about({ .marks = "paint" })
         .on<&ColorSelectorBox::list>("list")
         .raw<&ColorSelectorBox::set_panel>("setpanel")
-        .raw<&ColorSelectorBox::add_view>("newpatcherview")
+        .on<&ColorSelectorBox::add_view>(to_box::newpatcherview)
         .raw<&ColorSelectorBox::notify>("notify")
-        .raw<method_false>("freepatcherview")
+        .on<method_false>(to_box::freepatcherview)
         .on<method_false>(to_box::patcherview_vis)
         .on<method_false>(to_box::patcherview_invis);
 }
