@@ -14,11 +14,11 @@ using kiv::Message;
 inline constexpr Message<void(objdata_filterproc filter, void* data, int32_t flags, int32_t source_count, t_object** sources)>
     performfilter { sym::performfilter };
 inline constexpr Message<int32_t()> count { sym::count };      // of items in open categories
-inline constexpr Message<void(int32_t* count, t_symbol*** names)> getcategories {
-    sym::getcategories
-};      // the caller frees them
-inline constexpr Message<void(t_symbol* name)> disclosecategory {
-    sym::disclosecategory
-};      // closes all others; the empty symbol opens all
+
+// The caller frees the names.
+inline constexpr Message<void(int32_t* count, t_symbol*** names)> getcategories { sym::getcategories };
+
+// Opens one category and closes all others. The empty symbol opens all.
+inline constexpr Message<void(t_symbol* name)> disclosecategory { sym::disclosecategory };
 
 }
