@@ -152,7 +152,7 @@ void choose_document(void*, t_symbol*, int32_t, t_atom*)
     t_pathid path = 0;
     uint32_t type = 0;
     dialog_setkey(file_type("mopn"));
-    if (open_dialog(name, &path, &type, document_types, std::size(document_types)) == 0)
+    if (open_dialog(name, &path, &type, openable_types, std::size(openable_types)) == 0)
         open_chosen_file(name, path);
 }
 

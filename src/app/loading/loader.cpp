@@ -40,7 +40,7 @@ namespace {
 
 using kiv::file_type;
 
-constexpr Types all_documents = document_types;
+constexpr Types all_documents = openable_types;
 constexpr Types loadable_documents = all_documents.first(6);
 constexpr Types plain_documents = all_documents.first(4);
 
@@ -87,13 +87,10 @@ t_object* as_object(t_word answer, OldPatcherText& text)
     return is_object(x) ? static_cast<t_object*>(x) : nullptr;
 }
 
-// In old patchers a word in quotes keeps them.
 bool read_old_text(t_binbuf* text, const File& file, bool is_binary)
 {
-    bool usual = readatom_selectcompat(true);
-    int32_t result = binbuf_read(text, file.name, file.path, is_binary);
-    readatom_selectcompat(usual);
-    return result == 0;
+    OldPatcherRules rules;
+    return binbuf_read(text, file.name, file.path, is_binary) == 0;
 }
 
 void show_documentation(const File& file)

@@ -8,7 +8,7 @@
 #include <kiv/post.h>
 
 // What the user can open as a document: patchers in all their forms first.
-inline constexpr uint32_t document_types[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
+inline constexpr uint32_t openable_types[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
     kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip"), kiv::file_type("kv@c") };
 
 // A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.

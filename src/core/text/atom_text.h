@@ -44,6 +44,18 @@ bool read_number(std::string_view text, t_atom& number);
 // and no quotes hold a separator. Answers what was selected before.
 bool readatom_selectcompat(bool is_selected);
 
+// They do so while one of these lives.
+class OldPatcherRules {
+public:
+    OldPatcherRules() = default;
+    ~OldPatcherRules() { readatom_selectcompat(m_usual); }
+    OldPatcherRules(const OldPatcherRules&) = delete;
+    OldPatcherRules& operator=(const OldPatcherRules&) = delete;
+
+private:
+    bool m_usual = readatom_selectcompat(true);
+};
+
 std::string message_text(std::span<const t_atom> atoms, int flags = 0);
 int32_t message_text_into(t_handle text, int32_t* size, std::span<const t_atom> atoms, int flags = 0);
 

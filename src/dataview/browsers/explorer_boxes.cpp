@@ -163,8 +163,7 @@ static std::string describe_file(t_symbol* name)
     char file[name_size];
     t_pathid folder = 0;
     uint32_t type = 0;
-    constexpr auto types = Types(patcher_types).subspan(1);      // without plug-ins
-    if (!put_name(file, name->name) || kiv::locate_file(file, &folder, &type, types) != 0)
+    if (!put_name(file, name->name) || kiv::locate_file(file, &folder, &type, document_types) != 0)
         return {};
     char suffix[name_size];
     fileformat_suffix(file, suffix);

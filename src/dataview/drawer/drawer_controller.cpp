@@ -10,10 +10,12 @@
 
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
+#include "core/object/watching.h"
 #include "dataview/browsers/explorer.h"
 #include "dataview/console/to_patcher_owner.h"
 #include "dataview/inspector/controller.h"
 #include "dataview/inspector/quickref.h"
+#include "files/formats/file_formats.h"
 #include "files/preferences/preferences.h"
 #include "patcher/box/box.h"
 #include "patcherview/hooks.h"
@@ -81,10 +83,7 @@ t_object* DrawerController::keep(void* x)
 
 void DrawerController::notify(t_symbol*, t_symbol* message, void* sender, void*)
 {
-    if (message == sym::free)
-        for (auto* field : { &m_active_view, &m_explorer, &m_explorer_view, &m_reference, &m_reference_view, &m_console_view })
-            if (*field == sender)
-                *field = nullptr;
+    forget_freed(message, sender, m_active_view, m_explorer, m_explorer_view, m_reference, m_reference_view, m_console_view);
 }
 
 // The explorer and the reference free their own views.
@@ -198,11 +197,9 @@ void DrawerController::show_inspector()
 // The name of the patcher's file, without the suffix of a document.
 t_symbol* reference_name(t_jpatcher* p)
 {
-    constexpr uint32_t documents[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
-        kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
     char name[512];
     std::snprintf(name, sizeof name, "%s", name_of(p->filename));
-    fileformat_stripsuffixfortypes(name, documents, std::size(documents), 0);
+    fileformat_stripsuffixfortypes(name, document_types.data(), document_types.size(), 0);
     return gensym(name);
 }
 

@@ -29,10 +29,7 @@ namespace {
 
 using kiv::file_type;
 
-constexpr uint32_t openable_types[] { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"),
-    file_type("mPrj"), file_type("mZip") };
-
-bool is_loaded_as_patcher(uint32_t type) { return std::count(openable_types, openable_types + 3, type) != 0; }
+bool is_loaded_as_patcher(uint32_t type) { return std::ranges::count(document_types.first(3), type) != 0; }
 
 // A patcher file without contents is a new one, which the user is going to fill.
 t_object* load_patcher(const FoundFile& file, uint32_t type)
@@ -163,7 +160,7 @@ int32_t t_project::open_item(t_projectitem* item)
     t_object* made = item->embedded_patcher;
     if (!made) {
         t_fileinfo info;
-        if (path_extendedfileinfo(file->name.c_str(), file->path, &info, openable_types, std::size(openable_types), 0) != 0)
+        if (path_extendedfileinfo(file->name.c_str(), file->path, &info, document_types.data(), document_types.size(), 0) != 0)
             return 0;
         if (!is_loaded_as_patcher(info.type))
             return open_file_bytype(file->name.c_str(), file->path);

@@ -315,7 +315,7 @@ std::vector<uint32_t> typelist_make(int32_t kinds)
 {
     constexpr int32_t patchers = 1;
     if (kinds & patchers)
-        return { std::begin(patcher_types) + 1, std::end(patcher_types) };
+        return { document_types.begin(), document_types.end() };
     return {};
 }
 

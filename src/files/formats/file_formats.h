@@ -55,6 +55,7 @@ std::vector<uint32_t> typelist_make(int32_t kinds);
 // The types of patchers and of what stands for one, in the order in which they are looked for: plug-ins first.
 constexpr uint32_t patcher_types[] = { kiv::file_type("iLaF"), kiv::file_type("JSON"), kiv::file_type("kivb"),
     kiv::file_type("TEXT"), kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
+constexpr Types document_types = Types(patcher_types).subspan(1);
 
 void post_formats();
 

@@ -1,5 +1,6 @@
 // Drags: their items, the actions that a target offers, and the drop.
 #include "patcher/box/drag.h"
+#include "files/formats/file_formats.h"
 
 #include <kiv/fileformat.h>
 #include <kiv/inputstate.h>
@@ -20,6 +21,7 @@
 #include "core/text/atom_text.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
+#include "patcher/box/insertion.h"
 #include "patcher/box/to_box.h"
 #include "patcher/box/to_drag_item.h"
 #include "patcher/box/to_drag_target.h"
@@ -70,11 +72,9 @@ std::vector<t_symbol*> jdrag_getitemnames(t_jdrag* drag)
 
 t_symbol* jdrag_getitemfilename(int32_t index, t_jdrag* drag)
 {
-    constexpr uint32_t documents[] { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
-        kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
     std::string name = name_of_item(drag, index)->name;
     name.erase(0, name.rfind('/') + 1);
-    fileformat_stripsuffixfortypes(name.data(), documents, int32_t(std::size(documents)), 0);
+    fileformat_stripsuffixfortypes(name.data(), document_types.data(), document_types.size(), 0);
     return gensym(name.c_str());
 }
 
@@ -284,8 +284,6 @@ void jdrag_getlocation(t_jdrag* drag, void*, double* x, double* y) noexcept
 t_jbox* jdrag_setboxlocation(t_jdrag* drag, t_jbox* box) noexcept { return drag ? drag->box_place = box : nullptr; }
 
 // ---- boxes made by a drop -------------------------------------------------------------------------------------------
-
-enum { TO_FRONT = 1, SELECT = 16, AVOID_OVERLAP = 32 };      // of the editor's "newobjects"
 
 // The editor makes the box, so that it can be undone; without one the patcher does.
 static t_jbox* insert(t_jpatcher* p, void* view, t_dictionary* d, int32_t flags)

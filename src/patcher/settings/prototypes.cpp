@@ -7,14 +7,13 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "files/formats/file_formats.h"
 #include "files/paths/folder_walk.h"
 #include "files/search/search_path.h"
 
 namespace {
 
 constexpr const char* folder_name = "object-prototypes";
-constexpr uint32_t file_types[] { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"), kiv::file_type("DwiX"),
-    kiv::file_type("mPrj"), kiv::file_type("mZip") };
 
 struct protorec {
     t_symbol* name;
@@ -75,7 +74,7 @@ void scan(t_pathid folder, t_symbol* class_name, const FolderStep* above)
         t_pathid inner = 0;
         if (entry.is_folder && path_subfolderid(folder, entry.name.c_str(), &inner) == 0)
             scan(inner, gensym(entry.name.c_str()), &step);
-        else if (class_name && std::ranges::find(file_types, entry.type) != std::end(file_types))
+        else if (class_name && std::ranges::count(document_types, entry.type))
             add_prototype(
                 class_name, { prototype_nameoffile(entry.name), entry.name, folder, entry.type == kiv::file_type("kivb") });
     }
@@ -113,7 +112,7 @@ t_symbol* prototype_nameoffile(std::string name)
 {
     constexpr int32_t also_hidden_suffixes = 1;
     name.erase(0, name.rfind('/') + 1);
-    fileformat_stripsuffixfortypes(name.data(), file_types, int32_t(std::size(file_types)), also_hidden_suffixes);
+    fileformat_stripsuffixfortypes(name.data(), document_types.data(), document_types.size(), also_hidden_suffixes);
     return gensym(name.c_str());
 }
 

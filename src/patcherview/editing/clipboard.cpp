@@ -124,9 +124,8 @@ t_binbuf* clipboard_oldpatcher(bool makes_whole, bool& is_whole)
     if (makes_whole && !is_whole)
         text = "kiv v2;\r#N vpatcher 100 100 700 500;\r" + text + "#P pop;\r";
     auto* messages = binbuf_new();
-    bool usual = readatom_selectcompat(true);
+    OldPatcherRules rules;
     binbuf_parsetext(messages, text.c_str(), int32_t(text.size()), 1);
-    readatom_selectcompat(usual);
     return messages;
 }
 

@@ -12,6 +12,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/containers/dictionary.h"
+#include "patcher/box/insertion.h"
 #include "patcher/box/sets.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcherview/editing/undo.h"
@@ -147,18 +148,6 @@ private:
     t_jundo_commandgroup* m_box_before = nullptr;      // while its text is edited
     t_jundo_commandgroup* m_text_before = nullptr;
     t_symbol* m_edited_box = nullptr;
-};
-
-// What is done with boxes that were inserted.
-enum {
-    TO_FRONT = 1,
-    SCROLL_TO = 2,
-    AT_POINT = 4,      // the patcher's paste offset
-    FIX_WIDTH = 8,
-    SELECT = 16,
-    AVOID_OVERLAP = 32,
-    KEEP_ON_SCREEN = 64,
-    AT_PLACE = 256      // every box on its own
 };
 
 // The controller stays until the edit is over, even when the edit frees its patcher.

@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
+#include "files/formats/file_formats.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
 
@@ -101,9 +102,7 @@ void t_jpatchercontroller::paste_file_at(t_symbol* name, t_pt point)
     std::snprintf(file, sizeof file, "%s", name->name);
     t_pathid path = 0;
     uint32_t type = 0;
-    const uint32_t types[] { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"), kiv::file_type("DwiX"),
-        kiv::file_type("mPrj"), kiv::file_type("mZip") };
-    if (locatefile_extended(file, &path, &type, types, std::size(types)) != 0)
+    if (kiv::locate_file(file, &path, &type, document_types) != 0)
         return;
     CopyingBoxes copying(CopyingBoxes::ANOTHER_PATCHER);
     bool is_given = std::exchange(m_is_offset_given, true);
@@ -115,10 +114,11 @@ void t_jpatchercontroller::paste_file_at(t_symbol* name, t_pt point)
         object_free(d);
     } else {
         auto* text = binbuf_new();
-        bool usual = readatom_selectcompat(true);
-        int32_t result = binbuf_read(text, file, path, type == kiv::file_type("kivb"));
-        readatom_selectcompat(usual);
-        if (result == 0)
+        auto read = [&] {
+            OldPatcherRules rules;
+            return binbuf_read(text, file, path, type == kiv::file_type("kivb")) == 0;
+        };
+        if (read())
             paste_old_text(text, true, at_point);
         object_free(text);
     }

@@ -16,6 +16,7 @@
 #include "app/loading/loader.h"
 #include "core/object/object_range.h"
 #include "core/text/charset.h"
+#include "files/formats/file_formats.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
@@ -219,13 +220,11 @@ void jed_openfile(const char* name, t_pathid path) noexcept
 
 void jed_opendialog() noexcept
 {
-    constexpr uint32_t types[] = { file_type("JSON"), file_type("kivb"), file_type("TEXT"), file_type("DwiX"), file_type("mPrj"),
-        file_type("mZip") };
     char name[name_size] = "";
     t_pathid path = 0;
     uint32_t type = 0;
     dialog_setkey(file_type("otxt"));
-    if (open_dialog(name, &path, &type, types, std::size(types)) == 0)
+    if (open_dialog(name, &path, &type, document_types.data(), document_types.size()) == 0)
         jed_openfile(name, path);
 }
 
