@@ -107,11 +107,7 @@ void t_jed::close_window()
         wind->close();
 }
 
-void t_jed::get_wind(t_object** window)
-{
-    if (window)
-        *window = wind;
-}
+t_object* t_jed::get_wind() { return wind; }
 
 int32_t t_jed::ok_close(const char* question, int16_t* answer)
 {
@@ -429,7 +425,7 @@ void t_jed::set_up()
         .on<&t_jed::get_types>(to_shown::gettypelist)
         .on<&t_jed::get_default_extension>(to_shown::getdefext)
         .on<&t_jed::get_default_type>(to_shown::getdeftype)
-        .raw<&t_jed::get_wind>("getwind")
+        .on<&t_jed::get_wind>(to_shown::getwind)
         .on<&t_jed::get_component>(to_shown::getcomponent)
         .raw<&t_jed::get_path>("getpath")
         .on<&t_jed::vis>(to_shown::vis)

@@ -65,7 +65,7 @@ private:
         *component = frame.get();
         return 0;
     }
-    void get_wind(t_object** window);
+    t_object* get_wind();
     int32_t get_path(t_pathid* out)
     {
         if (!out)
