@@ -2,7 +2,7 @@
 // every view. Main thread only; the filter messages go there by themselves.
 #pragma once
 
-#include <kiv/queue.h>
+#include <kiv/deferred.h>
 
 #include <functional>
 #include <memory>
@@ -59,8 +59,8 @@ protected:
         using B = EntryListBox;
         register_dragged_entry();
         add_component_messages(c);
-        c.template on<&B::on_main_thread<T, &T::filter_contains>>("perform_filter_contains")
-            .template on<&B::on_main_thread<B, &B::filter_beginning>>("perform_filter_startswith")
+        c.template on<kiv::on_main_thread<&B::filter<T, &T::filter_contains>>>("perform_filter_contains")
+            .template on<kiv::on_main_thread<&B::filter<B, &B::filter_beginning>>>("perform_filter_startswith")
             .template raw<&B::get_categories>("getcategories")
             .template raw<&B::scroll_to>("scrolltocategory")
             .template attribute<&B::m_selected_name>("selectedname")
@@ -71,12 +71,9 @@ protected:
     void add_list(t_object* view, std::unique_ptr<class EntryListModel> model);
 
 private:
-    template<class T, void (T::*Filter)(std::string_view)> void on_main_thread(kiv::Optional<t_symbol*> text)
+    template<class T, void (T::*Filter)(std::string_view)> void filter(kiv::Optional<t_symbol*> text)
     {
-        auto run = [](void* x, t_symbol* s, int32_t, t_atom*) {
-            (static_cast<T*>(static_cast<t_object*>(x))->*Filter)(name_of(s));
-        };
-        defer(this, run, text, 0, nullptr);
+        (static_cast<T*>(this)->*Filter)(name_of(text));
     }
 
     static void register_dragged_entry();
