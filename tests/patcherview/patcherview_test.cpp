@@ -391,6 +391,18 @@ TEST_F(PatcherViews, CloseWithTheirWindow)
     EXPECT_FALSE(is_object(window));
 }
 
+TEST_F(PatcherViews, WriteTheirWindowWhenThePatcherIsAsked)
+{
+    auto* text = binbuf_new();
+    patcher->vis();
+    patcher->save_window(text, sym::hash_P);
+    int32_t type = 0, value = 0;
+    t_atom receiver {};
+    EXPECT_EQ(binbuf_getatom(text, &type, &value, &receiver), 0);
+    EXPECT_EQ(atom_getsym(&receiver), sym::hash_P);
+    object_free(text);
+}
+
 TEST_F(PatcherViews, ShowPatchersInBoxes)
 {
     auto text = R"({"box": {"kivclass": "bpatcher", "embed": 1, "patching_rect": [100, 100, 80, 60], "offset": [30, 0],

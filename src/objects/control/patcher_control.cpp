@@ -55,8 +55,8 @@ public:
     {
         binbuf_vinsert(text, "ss", sym::hash_N, gensym("thispatcher"));
         if (m_saves_window) {
-            if (auto function = zgetfn(m_patcher, sym::savewindow))
-                kiv::call(function, m_patcher, text, sym::hash_Q);
+            if (is_patcher(m_patcher))
+                static_cast<t_jpatcher*>(m_patcher)->save_window(text, sym::hash_Q);
             binbuf_vinsert(text, "ssl", sym::hash_Q, sym::savewindow, 1);
         }
         binbuf_vinsert(text, "ss", sym::hash_Q, gensym("end"));

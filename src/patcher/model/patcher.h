@@ -142,7 +142,7 @@ struct t_jpatcher : kiv::Object {
     void replace_object(t_jbox* b, t_object* x);      // with the cords that still fit
     void close_window();
     void window(t_symbol*, kiv::Atoms words);      // passed to the window, once there is one
-    void save_window(t_object* text, t_object* receiver);
+    void save_window(t_binbuf* text, t_symbol* receiver) const;
     void snap_to_grid() { jpatcher_patchernotify(this, sym::snaptogrid); }
     t_word grab_focus(t_symbol*, kiv::Atoms atoms);
     t_object* get_owner(t_object** out) const { return out ? *out = owner : owner; }

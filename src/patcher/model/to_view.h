@@ -1,6 +1,7 @@
 // What a patcher's view is told and asked. Places are those of its canvas.
 #pragma once
 
+#include <kiv/binbuf.h>
 #include <kiv/geometry.h>
 #include <kiv/jgraphics.h>
 #include <kiv/message.h>
@@ -27,6 +28,9 @@ inline constexpr Message<int32_t(t_symbol* command, t_rect* bounds)> gettoolbari
     sym::gettoolbaritemscreenbounds
 };
 inline constexpr Message<t_jsurface*(t_rect* area, double zoom)> getzoomedimage { sym::getzoomedimage };      // the caller's
+
+// Appends the messages that would make its window as it is, for this receiver.
+inline constexpr Message<void(t_binbuf* text, t_symbol* receiver)> savewindow { sym::savewindow };
 
 // ---- marks. A persistent tinge is answered.
 inline constexpr Message<void*(

@@ -5,6 +5,7 @@
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
 #include "patcher/document/old_format.h"
+#include "patcher/model/to_view.h"
 
 // The view closes the window, so that it can ask the user first.
 void t_jpatcher::close_window()
@@ -31,11 +32,7 @@ void t_jpatcher::window(t_symbol*, kiv::Atoms words)
             object_method_typed(view, sym::window, static_cast<int32_t>(atoms.size()), atoms.data(), nullptr);
 }
 
-void t_jpatcher::save_window(t_object* text, t_object* receiver)
-{
-    if (auto* view = first_view(); view && zgetfn(view, sym::savewindow))
-        object_method(view, sym::savewindow, text, receiver);
-}
+void t_jpatcher::save_window(t_binbuf* text, t_symbol* receiver) const { to_view::savewindow(first_view(), text, receiver); }
 
 t_word t_jpatcher::grab_focus(t_symbol*, kiv::Atoms atoms)
 {

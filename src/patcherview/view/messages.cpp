@@ -221,7 +221,7 @@ void t_patcherview::set_up()
         .on<close_window>("wclose")
         .on<set_full_screen>(to_window::fullscreen)
         .on<set_topmost>(to_window::topmost)
-        .on<save_window>(to_window::savewindow)
+        .on<save_window>(to_view::savewindow)
         .on<move_onto_display>(to_window::moveifoffdisplay)
         .on<leave_window>(to_shown::recreate_invis)
         .on<enter_window>(to_shown::recreate_vis);
