@@ -58,7 +58,7 @@ static void show_in_menu()
 void kiv_setoverdrive(int32_t flag)
 {
     sched_setoverdrive(flag != 0);
-    later<show_in_menu>();
+    systhread_ismainthread() ? show_in_menu() : later<show_in_menu>();
 }
 
 void kiv_preempt(int32_t flag)
