@@ -17,7 +17,6 @@
 #include "patcherview/editing/prototype.h"
 #include "patcherview/editing/sizes_in_points.h"
 #include "patcherview/patcherview.h"
-#include "ui/panels/to_editing_controller.h"
 
 t_jpatchercontroller::t_jpatchercontroller(t_jpatcher* p)
     : patcher(p)
@@ -277,8 +276,8 @@ void t_jpatchercontroller::set_up()
 {
     using C = t_jpatchercontroller;
     kiv::Class<C> c("jpatchercontroller", sym::nobox);
-    c.on<&C::begin>(to_editing_controller::begintransaction)
-        .on<&C::end>(to_editing_controller::endtransaction)
+    c.on<&C::begin>(to_controller::begintransaction)
+        .on<&C::end>(to_controller::endtransaction)
         .raw<&C::cancel>("canceltransaction")
         .raw<&C::can_undo>("canundo")
         .raw<&C::can_redo>("canredo")

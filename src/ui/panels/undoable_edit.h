@@ -6,17 +6,17 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "patcher/box/to_controller.h"
 #include "patcher/settings/labels.h"
-#include "ui/panels/to_editing_controller.h"
 
 inline void begin_undo_step(t_object* controller, t_symbol* name)
 {
     const char* label = nullptr;
     localize_lookup(sym::transactions, name, &label);
-    to_editing_controller::begintransaction(controller, label);
+    to_controller::begintransaction(controller, label);
 }
 
-inline void end_undo_step(t_object* controller) { to_editing_controller::endtransaction(controller); }
+inline void end_undo_step(t_object* controller) { to_controller::endtransaction(controller); }
 
 inline void set_with_undo(t_object* controller, t_symbol* attribute, kiv::Atoms values, std::span<t_object* const> targets)
 {
