@@ -423,6 +423,18 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
     EXPECT_EQ(project_files(), files);
 }
 
+// A patcher of the search path is found although the folder before its name isn't there.
+TEST_F(ProjectFolder, KeepsWhatAPatcherFromElsewhereNames)
+{
+    const auto main = patcher_needing({}, { "read former/tom.kivpat" });
+    write({ { "shared/tom.kivpat", patcher_needing({}, { "read drum.wav" }) }, { "Song/main.kivpat", main },
+        { "Song/kit/drum.wav", "drum" }, { "Song/kit/unused.wav", "unused" } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat" }));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    EXPECT_EQ(project_files(),
+        (Files { { "patchers/main.kivpat", main }, { "kit/drum.wav", "drum" }, { "_DeletedItems/kit/unused.wav", "unused" } }));
+}
+
 TEST_F(ProjectFolder, KeepsWhatAMissingPatcherMayName)
 {
     write({ { "Song/renamed.kivpat", patcher_needing({}) }, { "Song/a.wav", "a" }, { "Song/b.wav", "b" } });

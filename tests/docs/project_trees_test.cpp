@@ -34,6 +34,8 @@ std::string archive_name;
 
 class ProjectTrees : public ProjectTest {
 protected:
+    const int m_seed = testing::UnitTest::GetInstance()->random_seed();      // another at each run, unless one is given
+
     ProjectTrees()
     {
         start_core();
@@ -198,7 +200,7 @@ protected:
     }
 
 private:
-    std::mt19937 m_random { unsigned(testing::UnitTest::GetInstance()->random_seed()) };
+    std::mt19937 m_random { unsigned(m_seed) };
     int m_mark = 0;
     decltype(file_hooks.ask_for_file) m_dialog;
     std::string m_usual_data_folder;
@@ -218,7 +220,7 @@ TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
         ASSERT_TRUE(x);
         for (int i = 0; i < 4 && !HasFailure(); ++i) {
             auto& step = any_of(steps);
-            SCOPED_TRACE(step + " of " + folder);
+            SCOPED_TRACE(step + " of " + folder + " with seed " + std::to_string(m_seed));
             auto files = all_files(""), before = meanings(x);
             take(step, x, folder);
             expect_same_meanings(before, meanings(x));

@@ -29,6 +29,8 @@ struct Page {
 
 class ProjectWebPages : public ProjectTest {
 protected:
+    const int m_seed = testing::UnitTest::GetInstance()->random_seed();      // another at each run, unless one is given
+
     const std::string& any_of(const Lines& lines) { return lines[m_random() % lines.size()]; }
 
     std::string picture(const std::string& way)
@@ -101,7 +103,7 @@ protected:
     }
 
 private:
-    std::mt19937 m_random { unsigned(testing::UnitTest::GetInstance()->random_seed()) };
+    std::mt19937 m_random { unsigned(m_seed) };
     std::vector<Page> m_pages;
 };
 
@@ -128,7 +130,7 @@ TEST_F(ProjectWebPages, FindTheirPictures)
         expect_all_found(root);
         for (int i = 0; i < 3 && !HasFailure(); ++i) {
             auto& step = any_of(steps);
-            SCOPED_TRACE(step + " in " + root);
+            SCOPED_TRACE(step + " in " + root + " with seed " + std::to_string(m_seed));
             if (step == "organize")
                 x->organize(Organizing::ANY_FILE);
             else

@@ -101,15 +101,20 @@ const NameCheck::Names& NameCheck::names_beside(t_pathid folder)
     return known->second;
 }
 
-// A patcher of the search path may name the project's files, but none of the program's own does.
+// A patcher of the search path may name the project's files, but none of the program's own does. It is found by its own name as well, when
+// the folder before that isn't there.
 bool NameCheck::means_foreign_patcher(const std::string& word)
 {
     auto [known, is_new] = m_foreign_patchers.try_emplace(word);
-    if (FoundFile own; is_new && !locate_own_file(word, patcher_texts, own)) {
-        auto found = project_globallookup(word, patcher_texts);
-        known->second = found && is_patcher_file(found->name) && !is_collective(found->path);
-    }
-    return known->second;
+    if (!is_new)
+        return known->second;
+    auto is_foreign = [](const std::string& name) {
+        FoundFile own;
+        auto found = locate_own_file(name, patcher_texts, own) ? std::nullopt : project_globallookup(name, patcher_texts);
+        return found && is_patcher_file(found->name) && !is_collective(found->path);
+    };
+    std::string file(last_component(word));
+    return known->second = is_foreign(word) || (file != word && is_foreign(file));
 }
 
 void NameCheck::add_questions(const Word& word, const Names& names, Questions& questions)
