@@ -327,7 +327,8 @@ TEST_F(ProjectFolder, KeepsAWebPageWhole)
 TEST_F(ProjectFolder, KeepsPicturesHoweverAPageWritesTheirNames)
 {
     const Files pages { { "base.html", "<BASE target=_top href='pictures/'><img src=based.png>" },
-        { "western.html", "<img src='pictures/gr\xfc\xdf.png'>" },
+        { "blank.html", "<base target=_top><base href=\"my pictures/\"><img src=blank.png>" },
+        { "bare.html", "<img src=pictures/bare>" }, { "western.html", "<img src='pictures/gr\xfc\xdf.png'>" },
         { "entity.html", "<img src='pictures/K&uuml;che&#32;&#x31;.png'>" },
         { "absolute.html", "<img src='file://" + in_tree("Song/pictures/absolute.png") + "'>" },
         { "apostrophe.html", "<p>It's <img src=\"pictures/Anna's.png\">" }, { "windows.html", "<img src='pictures\\old.png'>" },
@@ -337,6 +338,8 @@ TEST_F(ProjectFolder, KeepsPicturesHoweverAPageWritesTheirNames)
     Files files = pages;
     for (std::string picture : { "based", "grüß", "Küche 1", "absolute", "Anna's", "old", "a (1)", "b", "my script", "listed" })
         files["pictures/" + picture + ".png"] = picture;
+    files["my pictures/blank.png"] = "blank";
+    files["pictures/bare"] = "bare";
     for (auto& [name, contents] : files)
         write({ { "Song/" + name, contents } });
     write({ { "Song/other.png", "other" } });

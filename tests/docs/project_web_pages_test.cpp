@@ -1,5 +1,6 @@
 // Whatever tidies a project, its web pages find the same pictures as before, in whatever way they write their names.
 #include <algorithm>
+#include <ctime>
 #include <filesystem>
 #include <map>
 #include <random>
@@ -110,15 +111,39 @@ private:
 // They may be private.
 TEST_F(ProjectWebPages, BringNoOtherFilesFromAroundTheirFolder)
 {
-    tree.write("shared/deep/page.html", "<img src=../x.png><a href=../key.txt><a href=../.hidden><a href=near.txt>");
-    for (std::string name : { "x.png", "key.txt", ".hidden", "deep/near.txt" })
+    tree.write(
+        "shared/deep/page.html", "<img src=../x.png><a href=../key.txt><a href=../.hidden><a href=near.txt><a href=%2Essh/key>");
+    for (std::string name : { "x.png", "key.txt", ".hidden", "deep/near.txt", "deep/.ssh/key" })
         tree.write("shared/" + name, name);
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "~page.html" }));
     EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     for (std::string name : { "x.png", "deep/near.txt" })
         EXPECT_TRUE(fs::exists(in_tree("Song/data/page/" + name))) << name;
-    for (std::string name : { "key.txt", ".hidden" })
+    for (std::string name : { "key.txt", ".hidden", "deep/.ssh/key" })
         EXPECT_FALSE(fs::exists(in_tree("Song/data/page/" + name))) << name;
+}
+
+// Each leads to all others. Without care for that this takes hours.
+TEST_F(ProjectWebPages, AreReadOnceEach)
+{
+    constexpr int count = 200;
+    std::string links = "<script src=../all.js></script><img src=own.png>";
+    for (int i = 0; i < count; ++i)
+        links += "<a href=../" + std::to_string(i) + "/page" + std::to_string(i) + ".html>";
+    for (int i = 0; i < count; ++i) {
+        tree.write("Song/site/" + std::to_string(i) + "/page" + std::to_string(i) + ".html", links);
+        tree.write("Song/site/" + std::to_string(i) + "/own.png", std::to_string(i));
+        tree.write("Song/site/" + std::to_string(i) + "/by script.png", std::to_string(i));
+    }
+    tree.write("Song/site/all.js", "show('by script.png')");
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "page7.html" }));
+    auto begin = std::clock();      // others may keep the machine busy
+    x->organize(Organizing::ANY_FILE);
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    EXPECT_LT(std::clock() - begin, 30 * CLOCKS_PER_SEC);
+    for (int i = 0; i < count; ++i)
+        for (std::string picture : { "/own.png", "/by script.png" })
+            EXPECT_TRUE(fs::exists(in_tree("Song/site/" + std::to_string(i) + picture))) << i << picture;
 }
 
 TEST_F(ProjectWebPages, FindTheirPictures)

@@ -256,9 +256,9 @@ void ConsolidationPlan::replace_link(const std::string& file)
 void ConsolidationPlan::keep(const std::string& own)
 {
     m_kept.insert(own);
-    if (!is_web_page(own))
+    if (!is_web_page(own) || !m_staying.insert(own).second)      // where it is, with all that it names
         return;
-    m_staying.insert(own);      // where it is, with all that it names
+    m_first_pages.insert(own);
     for (auto& file : files_of(own).named)
         if (m_staying.insert(file).second) {
             if (!link_to(file).empty())
@@ -274,13 +274,11 @@ void ConsolidationPlan::keep_for_scripts()
 {
     std::unordered_set<std::string> folders, suffixes;
     for (auto& file : m_staying)
-        if (is_web_page(file)) {
-            auto& files = files_of(file);
-            if (folder_of(file) != m_root)
-                folders.insert(folder_of(file));
-            if (folder_of(file) == m_root || files.steps_up > 0)
-                suffixes.insert(files.open_suffixes.begin(), files.open_suffixes.end());
-        }
+        if (is_web_page(file) && folder_of(file) != m_root)
+            folders.insert(folder_of(file));
+    for (auto& page : m_first_pages)
+        if (auto& files = files_of(page); folder_of(page) == m_root || files.steps_up > 0)
+            suffixes.insert(files.open_suffixes.begin(), files.open_suffixes.end());
     for (auto& file : m_own_files)
         if (!m_replaced_links.contains(file) && !m_given_up.contains(file)
             && (suffixes.contains(name_key(suffix_of(file)))
@@ -315,6 +313,7 @@ void ConsolidationPlan::make_plan()
 {
     m_kept = m_lasting_links;
     m_staying.clear();
+    m_first_pages.clear();
     m_given_up.clear();
     m_wanted.clear();
     m_copies.clear();

@@ -108,6 +108,7 @@ private:
     // The plan.
     std::unordered_set<std::string> m_kept;                                  // full names
     std::unordered_set<std::string> m_staying;                               // of these: pages, and what they name
+    std::unordered_set<std::string> m_first_pages;                           // of the pages: those that lead to the others
     std::unordered_set<std::string> m_given_up;                              // nobody needs them, as others do in their place
     std::unordered_map<std::string, const t_projectcategory*> m_wanted;      // the items' own files, with their categories
     std::unordered_set<std::string> m_replaced_links;                        // by the files that are needed of what they lead to

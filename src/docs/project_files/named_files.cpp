@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -42,8 +43,8 @@ static std::string text_of(const std::string& full_name, size_t longest)
 
 static bool is_file_or_link(const std::string& name)
 {
-    std::error_code failure;
-    return is_plain_file(name) || (is_link(name) && std::filesystem::is_regular_file(name, failure));
+    std::error_code failure;      // most names are none's
+    return std::filesystem::is_regular_file(name, failure) && (is_plain_file(name) || is_link(name));
 }
 
 static std::string folder_of(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
@@ -80,8 +81,8 @@ static std::vector<std::string> full_names(const std::string& address, const Fol
 static Folders folders_of_page(const std::string& page, std::string_view text)
 {
     Folders folders { folder_of(page) };
-    for (auto& address : base_addresses_in(text))
-        for (auto& name : full_names(address, { folder_of(page) }))
+    if (auto base = base_address_in(text); !base.empty())
+        for (auto& name : full_names(base, { folder_of(page) }))
             folders.insert(folder_of(name));
     return folders;
 }
@@ -128,22 +129,30 @@ private:
     void read(const std::string& file)
     {
         auto text = text_of_page(file);
-        if (is_web_page(file))
-            m_page_folders.merge(folders_of_page(file, text));
-        auto folders = m_page_folders;
-        folders.insert(folder_of(file));
-        int base_steps = 0;
-        for (auto& address : base_addresses_in(text))
-            base_steps = std::max(base_steps, steps_up(address));
+        auto addresses = addresses_in(text);
+        auto folders = is_web_page(file) ? folders_of_page(file, text) : m_page_folders;
+        if (is_web_page(file)) {
+            Folders others;
+            std::ranges::set_difference(folders, m_page_folders, std::inserter(others, others.end()));
+            for (auto& address : m_script_addresses)
+                find(full_names(address, others));
+            m_page_folders.insert(folders.begin(), folders.end());
+        } else {
+            folders.insert(folder_of(file));
+        }
+        int base_steps = steps_up(base_address_in(text));
         std::vector<std::string> found, open;
-        for (auto& address : addresses_in(text)) {
+        for (auto& address : addresses) {
             if (m_is_elsewhere && is_full_name(names_in(address).front()))
                 continue;      // which leads there from a copy, too
+            if (!is_web_page(file))
+                m_script_addresses.insert(address);
             result.steps_up = std::max(result.steps_up, base_steps + steps_up(address));
             (find(full_names(address, folders)) ? found : open).push_back(address);
         }
         for (auto& address : open)      // "cover.png" is none where "my cover.png" was found
             if (auto suffix = suffix_of(address); suffix.size() > 1 && suffix.size() <= longest_suffix
+                && !result.open_suffixes.contains(name_key(suffix))
                 && std::ranges::none_of(found, [&](auto& whole) { return whole.ends_with(address); }))
                 result.open_suffixes.insert(name_key(suffix));
     }
@@ -154,10 +163,20 @@ private:
         for (auto& name : names)
             if (m_seen.contains(name) || is_file_or_link(name)) {
                 is_any = true;
-                if ((name.starts_with(m_limits) || (m_is_elsewhere && is_shown(name))) && m_seen.insert(name).second)
+                if (may_come(name) && m_seen.insert(name).second)
                     m_files.push_back(name);
             }
         return is_any;
+    }
+
+    // Nothing hidden leaves its place, as a key would.
+    bool may_come(const std::string& name) const
+    {
+        if (!m_is_elsewhere)
+            return name.starts_with(m_limits);
+        auto is_hidden = [](const std::filesystem::path& part) { return part.native().starts_with('.') && part != ".."; };
+        return (name.starts_with(m_limits) || is_shown(name))
+            && std::ranges::none_of(std::filesystem::path(name).lexically_relative(m_limits), is_hidden);
     }
 
     static constexpr size_t longest_suffix = 8;
@@ -166,6 +185,7 @@ private:
     std::vector<std::string> m_files;
     std::unordered_set<std::string> m_seen;
     Folders m_page_folders;      // a script's addresses begin there as well
+    std::unordered_set<std::string> m_script_addresses;
 };
 
 }

@@ -103,24 +103,31 @@ std::unordered_set<std::string> addresses_in(std::string_view text)
             auto address = text.substr(begin, end - begin);
             begin += address.size() + 1;
             address = address.substr(0, address.find_first_of("?#"));
-            if (address.find('.') != address.npos && address.size() <= longest_name)
+            if (address.find_first_of("./") != address.npos && address.size() <= longest_name)
                 addresses.emplace(address);
         }
     return addresses;
 }
 
-std::unordered_set<std::string> base_addresses_in(std::string_view text)
+std::string base_address_in(std::string_view text)
 {
-    constexpr std::string_view name = "<base";
-    auto tag = std::ranges::search(text, name, [](unsigned char c, char wanted) { return std::tolower(c) == wanted; });
-    std::string_view words(tag.begin(), std::find(tag.begin(), text.end(), '>'));
-    std::unordered_set<std::string> addresses;
-    for (size_t begin = 0; begin < words.size();) {
-        auto word = words.substr(begin, words.find_first_of("\"'= \t\r\n", begin) - begin);
-        begin += word.size() + 1;
-        addresses.emplace(word);
+    constexpr std::string_view tag = "<base", attribute = "href", blanks = " \t\r\n";
+    constexpr size_t longest_tag = 4096;
+    auto behind = [](std::string_view text, std::string_view word) {
+        auto found = std::ranges::search(text, word, [](unsigned char c, char wanted) { return std::tolower(c) == wanted; });
+        return std::string_view(found.end(), text.end());
+    };
+    while (!(text = behind(text, tag)).empty()) {
+        auto attributes = text.substr(0, std::min(text.find('>'), longest_tag));
+        text.remove_prefix(attributes.size());
+        auto value = behind(attributes, attribute);
+        value.remove_prefix(std::min(value.find_first_not_of("= \t\r\n"), value.size()));
+        bool is_quoted = value.starts_with('"') || value.starts_with('\'');
+        auto address = is_quoted ? value.substr(1, value.find(value[0], 1) - 1) : value.substr(0, value.find_first_of(blanks));
+        if (!address.empty())
+            return std::string(address);
     }
-    return addresses;
+    return {};
 }
 
 std::vector<std::string> names_in(std::string address)

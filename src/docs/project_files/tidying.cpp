@@ -95,11 +95,11 @@ std::vector<const ListedFile*> Tidying::carry_out()
     return gone;
 }
 
-// A page stays where it is, with all that it names.
+// A page stays where it is, with all that it names. One that another page leads to has been read with that.
 void Tidying::keep_page(const ListedFile& file)
 {
     auto page = file.full_name();
-    if (!is_web_page(page) || !names_any_file(page))
+    if (!is_web_page(page) || m_staying.contains(page) || !names_any_file(page))
         return;
     auto files = files_of_page(page, m_root).named;
     m_staying.insert(files.begin(), files.end());
