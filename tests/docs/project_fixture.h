@@ -49,6 +49,9 @@ protected:
         setenv("HOME", m_usual_home.c_str(), 1);
     }
 
+    // Of a test with random folders: these are the same at each run, unless --gtest_random_seed asks for others.
+    static int seed() { return GTEST_FLAG_GET(random_seed) == 0 ? 1 : testing::UnitTest::GetInstance()->random_seed(); }
+
     std::string in_tree(const std::string& name) const { return tree.name + '/' + name; }
 
     // Its window keeps it alive.

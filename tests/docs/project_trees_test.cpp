@@ -34,7 +34,7 @@ std::string archive_name;
 
 class ProjectTrees : public ProjectTest {
 protected:
-    const int m_seed = testing::UnitTest::GetInstance()->random_seed();      // another at each run, unless one is given
+    const int m_seed = seed();
 
     ProjectTrees()
     {

@@ -30,7 +30,7 @@ struct Page {
 
 class ProjectWebPages : public ProjectTest {
 protected:
-    const int m_seed = testing::UnitTest::GetInstance()->random_seed();      // another at each run, unless one is given
+    const int m_seed = seed();
 
     const std::string& any_of(const Lines& lines) { return lines[m_random() % lines.size()]; }
 
