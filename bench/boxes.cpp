@@ -3,6 +3,11 @@
 #include <benchmark/benchmark.h>
 #include <kiv/box.h>
 
+#include <filesystem>
+
+#include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
+#include "core/plugins/plugin.h"
 #include "core/text/atom_text.h"
 #include "support/support.h"
 
@@ -55,5 +60,19 @@ void trigger(benchmark::State& state)
     run(state, "trigger b i i b", [](t_outlet* o) { outlet_int(o, 1); });
 }
 BENCHMARK(trigger)->Name("box/trigger");
+
+void coll(benchmark::State& state)
+{
+    start_core();
+    if (!class_findbyname(sym::box, sym::coll))
+        load_plugin((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/coll.kve").c_str(), sym::coll);
+    auto* filled =
+        static_cast<t_object*>(object_new_typed(sym::box, sym::coll, 1, std::vector { as_atom(gensym("bench")) }.data()));
+    for (int32_t i = 0; i < 128; ++i)
+        object_method_typed(filled, sym::list, 2, std::vector { as_atom(i), as_atom(i + 1) }.data(), nullptr);
+    run(state, "coll bench", [](t_outlet* o) { outlet_int(o, 60); });
+    object_free(filled);
+}
+BENCHMARK(coll)->Name("box/coll");
 
 }

@@ -1,8 +1,7 @@
 // The box "coll NAME": messages that are kept under a number or a word. All boxes of one name share them, and a dict can take
-// them or fill them. They change on the main thread only, where the dict reads them.
+// them or fill them. What plays asks it for notes, so it answers at once on any thread: what it holds has a lock of its own.
 #include <kiv/coll.h>
 #include <kiv/contents.h>
-#include <kiv/deferred.h>
 #include <kiv/memory.h>
 #include <kiv/namesakes.h>
 #include <kiv/post.h>
@@ -13,6 +12,7 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -30,7 +30,7 @@ t_coll_entry index_of(const t_atom& atom)
     return { 0, COLL_INDEX_SYMBOL, 0, atom.s, {} };
 }
 
-// It begins as t_coll_data does.
+// It begins as t_coll_data does. Who reads `entries` from outside holds the list's lock, and so no entry goes meanwhile.
 struct CollData : kiv::Object {
     explicit CollData(t_symbol* name)
         : name(name)
@@ -45,15 +45,21 @@ struct CollData : kiv::Object {
         object_free(entries);
     }
 
-    t_coll_entry* find(const t_coll_entry& index) const
+    // The message that is kept under this index, of which only name and index count; empty when there is none.
+    std::vector<t_atom> message_at(const t_coll_entry& index) const
     {
+        std::lock_guard lock(m_lock);
         auto found = m_by_index.find({ index.name, index.index });
-        return found == m_by_index.end() ? nullptr : found->second;
+        if (found == m_by_index.end())
+            return {};
+        auto* entry = found->second;
+        return { entry->atoms, entry->atoms + entry->count };
     }
 
     // In place of the one that has this index. The entry is owned from here on.
     void store(t_coll_entry* entry)
     {
+        std::lock_guard lock(m_lock);
         auto& place = m_by_index[{ entry->name, entry->index }];
         if (place)
             linklist_deleteobject(entries, place);
@@ -63,12 +69,14 @@ struct CollData : kiv::Object {
 
     void clear()
     {
+        std::lock_guard lock(m_lock);
         m_by_index.clear();
         linklist_clear(entries);
     }
 
     size_t bytes() const
     {
+        std::lock_guard lock(m_lock);
         size_t sum = 0;
         for (auto& [index, entry] : m_by_index)
             sum += sizeof(t_coll_entry) + size_t(entry->count) * sizeof(t_atom);
@@ -79,6 +87,7 @@ struct CollData : kiv::Object {
     t_linklist* entries;
 
 private:
+    mutable std::mutex m_lock;      // comes before the list's
     std::map<std::pair<t_symbol*, int32_t>, t_coll_entry*> m_by_index;
 };
 
@@ -88,12 +97,12 @@ public:
     {
         kiv::Class<CollData>("colldata", sym::nobox);
         kiv::Class<Coll> c("coll");
-        c.on<kiv::on_main_thread<&Coll::store>>("store")
-            .on<kiv::on_main_thread<&Coll::store>>("list")
+        c.on<&Coll::store>("store")
+            .on<&Coll::store>("list")
             .on<&Coll::take_int>("int")
-            .on<kiv::on_main_thread<&Coll::recall>>("symbol")
-            .on<kiv::on_main_thread<&Coll::take_word>>("anything")
-            .on<kiv::on_main_thread<&Coll::clear>>("clear")
+            .on<&Coll::recall>("symbol")
+            .on<&Coll::take_word>("anything")
+            .on<&Coll::clear>("clear")
             .raw<&Coll::assist>("assist");
         kiv::keep_contents<&Coll::data, &Coll::take_back>(c);
     }
@@ -114,7 +123,7 @@ public:
         , m_out(outlet_new(this, nullptr))
     {
         auto* other = s_all.newest(name);
-        share(other ? other->m_data : Data(kiv::make<CollData>(name), object_free));
+        share(other ? other->data() : Data(kiv::make<CollData>(name), object_free));
         s_all.add(this, name);
     }
     void closed()
@@ -122,20 +131,26 @@ public:
         s_all.remove(this);
         if (!s_all.newest(m_name) && m_name->thing == m_data.get())
             m_name->thing = nullptr;
-        m_data.reset();
     }
 
 private:
     using Data = std::shared_ptr<CollData>;
 
-    void share(const Data& data)
+    void share(Data data)
     {
-        m_data = data;
+        {
+            std::lock_guard lock(m_lock);
+            m_data.swap(data);
+        }
         if (m_name != sym::empty)
             m_name->thing = m_data.get();
     }
 
-    Data data() { return m_data; }
+    Data data()
+    {
+        std::lock_guard lock(m_lock);
+        return m_data;
+    }
 
     // What others have stored under the name meanwhile stays.
     void take_back(const Data& data)
@@ -155,15 +170,14 @@ private:
         *entry = index_of(atoms[0]);
         entry->count = int32_t(values.size());
         std::copy(values.begin(), values.end(), entry->atoms);
-        m_data->store(entry);
+        data()->store(entry);
     }
 
     void recall(t_symbol*, kiv::Atoms index)
     {
-        auto* entry = index.empty() ? nullptr : m_data->find(index_of(index[0]));
-        if (!entry)
+        auto atoms = index.empty() ? std::vector<t_atom>() : data()->message_at(index_of(index[0]));
+        if (atoms.empty())
             return;
-        std::vector<t_atom> atoms(entry->atoms, entry->atoms + entry->count);      // a receiver may change the entry
         if (atoms[0].type == ATOM_SYMBOL)
             outlet_anything(m_out, atoms[0].s, int32_t(atoms.size()) - 1, atoms.data() + 1);
         else if (atoms.size() > 1)
@@ -178,7 +192,7 @@ private:
     {
         t_atom index;
         atom_setlong(&index, number);
-        kiv::on_main_thread<&Coll::recall>(this, nullptr, 1, &index);
+        recall(nullptr, { &index, 1 });
     }
     void take_word(t_symbol* word, kiv::Atoms)
     {
@@ -186,7 +200,7 @@ private:
         atom_setsym(&index, word);
         recall(nullptr, { &index, 1 });
     }
-    void clear(t_symbol*, kiv::Atoms) { m_data->clear(); }
+    void clear(t_symbol*, kiv::Atoms) { data()->clear(); }
     void assist(void*, int32_t kind, int32_t, char* text)
     {
         strncpy_zero(text, kind == 1 ? "An index recalls; store INDEX MESSAGE, clear" : "The message of the index", 64);
@@ -195,7 +209,8 @@ private:
     static inline kiv::Namesakes<Coll> s_all;
 
     t_symbol* m_name;
-    Data m_data;
+    std::mutex m_lock;
+    Data m_data;      // set on the main thread, with the lock
     t_outlet* m_out;
 };
 

@@ -3,7 +3,9 @@
 #include <kiv/convenience.h>
 #include <kiv/screen.h>
 
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -12,6 +14,7 @@
 #include "patcher/model/patcher.h"
 #include "support/boxes.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 
 namespace {
 
@@ -49,14 +52,17 @@ protected:
         EXPECT_EQ(posted(), std::vector<std::string> {});
     }
 
+    static void load(const std::string& name)
+    {
+        if (class_findbyname(sym::box, gensym(name.c_str())))
+            return;
+        auto plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins" / (name + ".kve");
+        EXPECT_TRUE(load_plugin(plugin.c_str(), gensym(name.c_str())));
+    }
     // Makes a box from a text such as "slider @range 0 10".
     t_object* make(const std::string& text)
     {
-        auto name = text.substr(0, text.find(' '));
-        if (!class_findbyname(sym::box, gensym(name.c_str()))) {
-            auto plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins" / (name + ".kve");
-            EXPECT_TRUE(load_plugin(plugin.c_str(), gensym(name.c_str())));
-        }
+        load(text.substr(0, text.find(' ')));
         return static_cast<t_object*>(newobject_sprintf(patcher, "%s", ("@kivclass " + text).c_str()));
     }
     static void touch(t_object* x, const char* message, double x_place, double y_place, int32_t modifiers = 0)
@@ -197,6 +203,36 @@ TEST_F(EverydayBoxes, SearchForWhatIsTyped)
     EXPECT_EQ(listener->take(), "search \"ab\"; search \"ab\"; ");
     is_swallowed(patient, KEY_RETURN);
     EXPECT_EQ(listener->take(), "search \"\"; ");
+}
+
+// What plays may ask a coll for its notes, while the main thread reads and changes the same ones.
+TEST_F(EverydayBoxes, CollAnswersWithinTheMessageOnAnyThread)
+{
+    load("coll");
+    Box coll("coll everyday.notes"), dict("dict");
+    std::atomic<int> wrong = 0, rounds = 0;
+    std::thread clock([&] {
+        EventContext context(EVENTCONTEXT_SCHEDULER, nullptr);
+        auto tell = [&](t_symbol* selector, std::vector<int32_t> numbers) {
+            std::vector<t_atom> atoms;
+            for (auto number : numbers)
+                atoms.push_back(as_atom(number));
+            object_method_typed(coll.x, selector, int32_t(atoms.size()), atoms.data(), nullptr);
+        };
+        for (int32_t i = 0; i < 3000; ++i, ++rounds) {
+            tell(sym::list, { i % 8, i, i });
+            tell(sym::int_, { i % 8 });
+            auto pair = std::to_string(i);
+            wrong += coll.heard() != "[0] list " + pair + ' ' + pair;
+            if (i % 100 == 99)
+                tell(sym::clear, {});
+        }
+    });
+    while (rounds < 3000)
+        object_method_typed(
+            dict.x, gensym("pull_from_coll"), 1, std::vector { as_atom(gensym("everyday.notes")) }.data(), nullptr);
+    clock.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 }

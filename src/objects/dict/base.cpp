@@ -338,13 +338,25 @@ bool t_dict::find_coll(t_symbol* coll, t_coll_data*& data)
     return false;
 }
 
-// Defers a method when this is not the main thread, which alone may change collections.
+// Defers a method when this is not the main thread, which alone makes boxes and frees collections.
 bool t_dict::is_deferred(t_method method, t_symbol* argument)
 {
     if (on_main_thread())
         return false;
     hooks.call_later(this, method, argument, 0, nullptr);
     return true;
+}
+
+// Copies with all atoms: a clock may replace an entry at any time, but for while the list is locked.
+static std::vector<std::pair<t_coll_entry, std::vector<t_atom>>> copies_of(t_linklist* entries)
+{
+    std::vector<std::pair<t_coll_entry, std::vector<t_atom>>> copies;
+    Access access(entries);
+    for (auto* node = entries->head; node; node = node->next) {
+        auto* entry = static_cast<t_coll_entry*>(node->element);
+        copies.emplace_back(*entry, std::vector(entry->atoms, entry->atoms + entry->count));
+    }
+    return copies;
 }
 
 void t_dict::pull_from_coll(t_symbol* coll)
@@ -354,14 +366,14 @@ void t_dict::pull_from_coll(t_symbol* coll)
     if (is_deferred(reinterpret_cast<t_method>(again), coll) || !find_coll(coll, data))
         return;
     auto d = reference();
-    for (auto* entry : elements<t_coll_entry>(data->entries)) {
-        t_symbol* key = entry->flags & COLL_INDEX_SYMBOL ? entry->name
-            : entry->flags & COLL_INDEX_INT              ? gensym(std::to_string(entry->index).c_str())
-                                                         : nullptr;
+    for (auto& [entry, atoms] : copies_of(data->entries)) {
+        t_symbol* key = entry.flags & COLL_INDEX_SYMBOL ? entry.name
+            : entry.flags & COLL_INDEX_INT              ? gensym(std::to_string(entry.index).c_str())
+                                                        : nullptr;
         if (!key)
             continue;
         dictionary_deleteentry(d.get(), key);
-        dictionary_appendatoms(d.get(), key, entry->count, entry->atoms);
+        dictionary_appendatoms(d.get(), key, entry.count, atoms.data());
     }
     notify_modified();
 }
