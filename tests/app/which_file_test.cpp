@@ -7,8 +7,12 @@
 #include <kiv/loader.h>
 #include <kiv/queue.h>
 
+#include <sched.h>
+#include <sys/mount.h>
+
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -38,6 +42,8 @@
 #include "support/support.h"
 #include "system/events/event_context.h"
 #include "system/events/main_queue.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -290,7 +296,7 @@ public:
     void delete_any()
     {
         auto file = std::next(m_files.begin(), ptrdiff_t(below(m_files.size())));
-        std::filesystem::remove(tree.name + "/" + file->first);
+        fs::remove(tree.name + "/" + file->first);
         m_files.erase(file);
     }
 
@@ -348,6 +354,41 @@ TEST_F(WhichFile, IsTheOneInTheCollectiveOfThePatcher)
     }
     for (auto* x : collectives)
         object_free(x);
+}
+
+// Where all sorts of files meet, there may be projects that the user never opened. A memory stick may be a project as a whole.
+TEST_F(WhichFile, IsNoneOfAProjectThatAStrangerPutAmongTheUsersFiles)
+{
+    std::string usual_home = std::getenv("HOME");
+    setenv("HOME", (tree.name + "/home").c_str(), 1);
+    tree.write("library/a.txt", "");
+    path_build(tree.path("library"), true);
+    struct Case {
+        std::string place, song;
+        mode_t mode;
+        bool has_project;
+    };
+    std::vector<Case> cases { { "home/Desktop", "Songs/New", 0755, false }, { "home/Desktop", "patchers", 0755, false },
+        { "home/Downloads", "Song", 0755, false }, { "everybodys", "mine", 01777, false },
+        { "everybodys", "patchers", 01777, false }, { "group", "Song", 0777, true } };
+    fs::create_directory(tree.name + "/stick");
+    bool may_mount = unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0
+        && mount("tmpfs", (tree.name + "/stick").c_str(), "tmpfs", 0, nullptr) == 0;
+    if (may_mount) {
+        cases.push_back({ "stick", "Other", 0755, false });
+        cases.push_back({ "stick", "patchers", 0755, true });
+    }
+    for (auto& c : cases) {
+        tree.write(c.place + "/gift.kivproj", "");
+        tree.write(c.place + "/a.txt", "");
+        tree.write(c.place + "/" + c.song + "/song.kivpat", patcher());
+        fs::permissions(tree.name + "/" + c.place, fs::perms(c.mode));
+        tell(object_named(open(c.place + "/" + c.song), "finder"), "find", gensym("a.txt"));
+        EXPECT_EQ(answer, tree.name + "/" + (c.has_project ? c.place : "library")) << c.place << " " << c.song;
+    }
+    if (may_mount)
+        umount2((tree.name + "/stick").c_str(), MNT_DETACH);
+    setenv("HOME", usual_home.c_str(), 1);
 }
 
 // The inspector, a preset or a script sets it for the document around, or for another one.

@@ -10,13 +10,15 @@
 #include "docs/project_files/users_folders.h"
 #include "files/io/folder_watch.h"
 #include "files/paths/directory.h"
+#include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
 namespace {
 
 // A folder in which, or below which, somebody looked for files.
 struct KnownFolder {
-    bool is_shared;      // with others' files, so no project has it for its own
+    bool is_shared = false;      // with others' files, so no project has it for its own
+    bool is_volume = false;      // as a whole; its project speaks for its folder of patchers alone
     t_pathid parent = 0;
     std::string document {};      // of the project that it belongs to
     FolderWatch watch {};
@@ -39,14 +41,15 @@ std::string document_in(const std::string& folder)
 
 KnownFolder& known_folder(t_pathid id)
 {
-    auto [found, is_new] = known_folders.try_emplace(id, KnownFolder { false });
+    auto [found, is_new] = known_folders.try_emplace(id);
     auto& folder = found->second;
     auto name = full_name_in(id, "");
     if (is_new) {
         folder.is_shared = name == "/" || shared_folder_kind(id);
+        folder.is_volume = name != "/" && is_users_volume(id);
         folder.parent = folder.is_shared ? t_pathid(0) : path_newid(name.substr(0, std::max<size_t>(name.rfind('/'), 1)));
     }
-    if (folder.is_shared || (folder.watch && folder.seen_renewals == folder.watch->renewals))
+    if ((folder.is_shared && !folder.is_volume) || (folder.watch && folder.seen_renewals == folder.watch->renewals))
         return folder;
     if (!folder.watch)
         folder.watch = watch_folder(name);
@@ -69,11 +72,13 @@ t_pathid project_folderaround(t_pathid path, uint32_t renewals)
     if (std::exchange(known_renewals, renewals) != renewals)
         projects_around.clear();
     auto [found, is_new] = projects_around.try_emplace(path, 0);
+    t_pathid below = 0;
     for (t_pathid folder = is_new && path < 0 ? path : t_pathid(0); folder != 0;) {
         auto& known = known_folder(folder);
-        if (!known.document.empty())
+        bool speaks = !known.is_shared || (below != 0 && last_component(full_name_in(below, "")) == "patchers");
+        if (speaks && !known.document.empty())
             return found->second = folder;
-        folder = known.parent;
+        below = std::exchange(folder, known.parent);
     }
     return found->second;
 }

@@ -13,10 +13,20 @@
 
 namespace {
 
+constexpr const char* volume_root = "the root of a volume";
+
 bool is_mount_point(const std::string& folder)
 {
     struct stat own, above;
     return stat(folder.c_str(), &own) == 0 && stat((folder + "/..").c_str(), &above) == 0 && own.st_dev != above.st_dev;
+}
+
+// As the temporary folder is: everybody puts files there, and only their owners remove them.
+bool is_for_everybody(const std::string& folder)
+{
+    constexpr mode_t everybodys = S_ISVTX | S_IWOTH;
+    struct stat status;
+    return stat(folder.c_str(), &status) == 0 && (status.st_mode & everybodys) == everybodys;
 }
 
 // The user's folders for one kind of file, which the desktop's settings name.
@@ -48,16 +58,22 @@ const char* shared_folder_kind(t_pathid path)
             return user.kind;
     if (folder == real_name(documents_folder()))
         return "the Documents folder";
+    if (folder == real_name(desktop_folder()))
+        return "the Desktop folder";
     if (folder == real_name(downloads_folder()))
         return "the Downloads folder";
     if (folder == real_name(std::filesystem::temp_directory_path(failure)) || folder == "/tmp" || folder == "/var/tmp")
         return "the temporary folder";
+    if (is_for_everybody(folder))
+        return "a folder that several users share";
     if (is_in_folder(folder, real_name(home_folder())))
         return "a folder above the home folder";
     if (is_in_folder(folder, real_name(project_getprojectsfolder(DefaultFolder::PROJECTS))))
         return "a folder above the projects folder";
-    return is_mount_point(folder) ? "the root of a volume" : nullptr;
+    return is_mount_point(folder) ? volume_root : nullptr;
 }
+
+bool is_users_volume(t_pathid folder) { return shared_folder_kind(folder) == volume_root; }
 
 bool may_tidy_unasked(t_pathid folder, DefaultFolder which)
 {
