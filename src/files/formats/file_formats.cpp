@@ -286,17 +286,47 @@ static bool is_of_programs(const FileFormat* f)
     return contains(patcher_types, f->type) && kind != "json" && kind != "prototype";
 }
 
-// "Dr. Who" goes on with a word, "a. webp" with a suffix.
+// Suffixes that people know from elsewhere, besides those in the table of formats. ".opus" is none of them: "Sonatas. Opus 2".
+static constexpr std::string_view foreign_suffixes[] { "aac", "avi", "avif", "doc", "docm", "docx", "eml", "eps", "epub", "flv",
+    "gz", "heic", "heif", "ico", "ics", "iso", "jfif", "jpe", "mka", "mkv", "mobi", "mov", "mpeg", "mpg", "odg", "odp", "ods",
+    "odt", "oga", "ogg", "ogv", "otf", "pdf", "pps", "ppt", "pptx", "psd", "rar", "rtf", "svgz", "tar", "tgz", "ttf", "vcf",
+    "webm", "webp", "wma", "wmv", "xls", "xlsm", "xlsx" };
+
+static bool is_known_suffix(std::string_view word)
+{
+    return std::ranges::binary_search(foreign_suffixes, in_lower_case(word))
+        || !formats_of_suffix('.' + std::string(word)).empty();
+}
+
+// "Dr. Who" goes on with a word, "a. webp" and "a. Pdf" with a suffix.
 static bool is_capitalized(std::string_view word)
 {
     auto is_small = [](char c) { return c >= 'a' && c <= 'z'; };
     return !word.empty() && !is_small(word[0]) && std::ranges::any_of(word, is_small)
-        && word.find_first_of("0123456789") == word.npos;
+        && word.find_first_of("0123456789") == word.npos && !is_known_suffix(word);
+}
+
+// The name as people see it in a list of files: some other characters look like the blank, or like the dot before a suffix.
+static std::string as_seen(std::string_view name)
+{
+    constexpr std::string_view blanks[] { "\u00a0", "\u2002", "\u2003", "\u2007", "\u2009", "\u200a", "\u202f", "\u3000" },
+        dots[] { "\u2024", "\u3002", "\ufe52", "\uff0e", "\uff61" };
+    std::string seen(name);
+    for (auto blank : blanks)
+        for (size_t place; (place = seen.find(blank)) != seen.npos;)
+            seen.replace(place, blank.size(), " ");
+    for (auto dot : dots)
+        if (size_t place = seen.rfind(dot); place != seen.npos) {
+            size_t start = std::min(seen.find_first_not_of(' ', place + dot.size()), seen.size());
+            if (is_known_suffix(std::string_view(seen).substr(start, seen.find(' ', start) - start)))
+                seen.replace(place, dot.size(), ".");
+        }
+    return seen;
 }
 
 // A number, or the words behind a full stop, are no suffix: "Study 1.2", "Op. 3 No. 1". What stands before them may have one, as in
 // "song.mp3 (1)". Blanks and dots at the end aren't seen in a list of files.
-bool may_be_program(std::string_view name)
+static bool is_programs_name(std::string_view name)
 {
     name = name.substr(0, name.find_last_not_of(" .") + 1);
     auto suffix = suffix_of(name);
@@ -304,11 +334,16 @@ bool may_be_program(std::string_view name)
         return true;
     size_t start = suffix.find_first_not_of(' ', 1);
     auto word = suffix.substr(start, suffix.find(' ', start) - start);
-    auto& rows = formats_of_suffix('.' + std::string(word));
     bool is_number = word.find_first_not_of("0123456789") == word.npos;
-    if (is_number || (start > 1 && rows.empty() && is_capitalized(word)))
-        return may_be_program(name.substr(0, name.size() - suffix.size()));
-    return std::ranges::any_of(rows, is_of_programs);
+    if (is_number || (start > 1 && is_capitalized(word)))
+        return is_programs_name(name.substr(0, name.size() - suffix.size()));
+    return std::ranges::any_of(formats_of_suffix('.' + std::string(word)), is_of_programs);
+}
+
+bool may_be_program(std::string_view name)
+{
+    constexpr std::string_view turns_letters_round = "\u202e";      // "gnp.kivpat" then reads "tapvik.png"
+    return name.find(turns_letters_round) == name.npos && is_programs_name(as_seen(name));
 }
 
 std::vector<uint32_t> typelist_make(int32_t kinds)
