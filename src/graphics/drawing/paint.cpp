@@ -194,6 +194,15 @@ void jgraphics_rectangle_fill_fast(t_jgraphics* g, double x, double y, double wi
         target->fillRect(whole_pixels({ x, y, width, height }, g->state.to_device()));
 }
 
+t_rect seen_part(t_jgraphics* g)
+{
+    auto* target = g ? g->graphics() : nullptr;
+    if (!target)
+        return {};
+    auto seen = target->getClipBounds().toFloat().transformedBy(g->state.to_device().inverted());
+    return { seen.getX(), seen.getY(), seen.getWidth(), seen.getHeight() };
+}
+
 void jgraphics_diagonal_line_fill(t_jgraphics* g, double weight, t_rect rect) noexcept
 {
     constexpr int most_lines = 10000;

@@ -62,7 +62,11 @@ private:
 
     // ---- the grid (preset_drawing.cpp)
     enum State { CLICKED, ACTIVE, STORED, EMPTY };
+    struct Lamps {      // up to, and without, the end of each
+        int32_t first_column, end_column, first_row, end_row;
+    };
     struct Grid {
+        Lamps within(const t_rect& seen) const;
         t_rect place(int32_t number) const;
         int32_t columns, rows, margin, step, size;
     };

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/atoms/known_symbols.h"
+#include "graphics/drawing/seen_part.h"
 #include "objects/common/conversions.h"
 #include "objects/visual/preset_box.h"
 #include "patcher/hooks.h"
@@ -17,6 +18,14 @@ PresetBox::Grid PresetBox::grid(const t_rect& box) const
     auto count = [&](double length) { return std::max(to_int(std::min((length - margin) / step, double(most_lamps))), 0); };
     int32_t columns = count(box.width);
     return { columns, std::min(count(box.height), most_lamps / std::max(columns, 1)), margin, step, bubblesize };
+}
+
+PresetBox::Lamps PresetBox::Grid::within(const t_rect& seen) const
+{
+    auto index = [&](double place, int32_t count) { return to_int(std::clamp((place - margin) / step, 0.0, double(count))); };
+    auto past = [&](double place, int32_t count) { return index(place + step, count); };
+    return { index(seen.x - size, columns), past(seen.x + seen.width, columns), index(seen.y - size, rows),
+        past(seen.y + seen.height, rows) };
 }
 
 t_rect PresetBox::Grid::place(int32_t number) const
@@ -73,20 +82,23 @@ void PresetBox::paint(void* view)
         for (auto& pattern : gradients)
             jgraphics_pattern_destroy(std::exchange(pattern, nullptr));
     };
-    for (int32_t number = 1; number <= lamps.columns * lamps.rows; ++number) {
-        auto lamp = lamps.place(number);
-        if ((number - 1) % lamps.columns == 0) {
-            release();
-            gradients[CLICKED] = gradient(clicked1, clicked2, lamp);
-            gradients[ACTIVE] = gradient(active1, active2, lamp);
-            gradients[STORED] = gradient(stored1, stored2, lamp);
+    auto seen = lamps.within(seen_part(g));
+    for (int32_t row = seen.first_row; row < seen.end_row; ++row) {
+        auto first = lamps.place(row * lamps.columns + 1);
+        release();
+        gradients[CLICKED] = gradient(clicked1, clicked2, first);
+        gradients[ACTIVE] = gradient(active1, active2, first);
+        gradients[STORED] = gradient(stored1, stored2, first);
+        for (int32_t column = seen.first_column; column < seen.end_column; ++column) {
+            int32_t number = row * lamps.columns + column + 1;
+            auto lamp = lamps.place(number);
+            if (auto how = state(number); how == EMPTY)
+                jgraphics_set_source_rgba(g, emptycolor[0], emptycolor[1], emptycolor[2], emptycolor[3]);
+            else
+                jgraphics_set_source(g, gradients[how]);
+            jgraphics_ellipse(g, lamp.x, lamp.y, lamp.width, lamp.height);
+            jgraphics_fill(g);
         }
-        if (auto how = state(number); how == EMPTY)
-            jgraphics_set_source_rgba(g, emptycolor[0], emptycolor[1], emptycolor[2], emptycolor[3]);
-        else
-            jgraphics_set_source(g, gradients[how]);
-        jgraphics_ellipse(g, lamp.x, lamp.y, lamp.width, lamp.height);
-        jgraphics_fill(g);
     }
     release();
     if (m_hovered < 1 || m_hovered > lamps.columns * lamps.rows)

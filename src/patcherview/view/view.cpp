@@ -120,7 +120,9 @@ void t_patcherview::place_canvas()
     jpatcher_get_defrect(&r, patcher);
     if (patcher->ishelpfile)
         r.x = r.y = help_place;
-    canvas->setBounds(rounded(r));
+    constexpr int longest_side = 16384;      // a damaged document may ask for any size
+    auto bounds = rounded(r);
+    canvas->setBounds(bounds.withSize(std::min(bounds.getWidth(), longest_side), std::min(bounds.getHeight(), longest_side)));
 }
 
 // An existing window (for a tab) is used, not owned. A class that isn't there leaves the view without a window.
