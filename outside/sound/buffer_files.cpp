@@ -78,13 +78,15 @@ std::optional<Sound> read_packed(const char* name, t_pathid path)
         return {};
     Sound sound { {}, int32_t(ask("getchannelcount")), double(ask("getsr")), uint32_t(ask("getformat")) };
     if (sound.file_type == file_type("DATA") || sound.rate <= 0 || !can_hold(name, path, ask("getlength"))
-        || !sound.resize(ask("getlength")))
+        || !sound.reserve(ask("getlength")))
         return {};
-    int32_t step = std::max(block_size / sound.channels, 1);
-    for (int32_t left = sound.frames(); left > 0; left -= step) {
-        int32_t done = sound.frames() - left;
-        ask("readfloats", &sound.samples[size_t(done) * size_t(sound.channels)], done, std::min(step, left), sound.channels);
+    // A damaged file holds fewer frames than it claims, which shows while they are read.
+    for (int32_t done = 0, left; (left = int32_t(ask("getlength")) - done) > 0; done = sound.frames()) {
+        int32_t count = std::min(std::max(block_size / sound.channels, 1), left);
+        sound.samples.resize(size_t(done + count) * size_t(sound.channels));
+        ask("readfloats", &sound.samples[size_t(done) * size_t(sound.channels)], done, count, sound.channels);
     }
+    sound.samples.resize(size_t(ask("getlength")) * size_t(sound.channels));
     return sound;
 }
 
@@ -143,15 +145,23 @@ bool encode(const Sound& sound, const char* name, t_pathid path, uint32_t format
 
 }
 
-bool Sound::resize(int64_t count)
+bool Sound::reserve(int64_t count)
 {
     if (count > INT32_MAX / channels)
         return false;
     try {
-        samples.assign(size_t(count * channels), 0.0f);
+        samples.reserve(size_t(count * channels));
     } catch (const std::bad_alloc&) {
         return false;
     }
+    return true;
+}
+
+bool Sound::resize(int64_t count)
+{
+    if (!reserve(count))
+        return false;
+    samples.assign(size_t(count * channels), 0.0f);
     return true;
 }
 

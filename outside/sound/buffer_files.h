@@ -18,8 +18,9 @@ struct Sound {
     int32_t frames() const { return int32_t(samples.size() / size_t(channels)); }
     size_t bytes() const { return samples.size() * sizeof(float); }
 
-    // Fills it with zeros; false when that is more than a sound can hold, or than there is memory for.
-    bool resize(int64_t frames);
+    // False for more than a sound can hold, or than there is memory for.
+    bool reserve(int64_t frames);
+    bool resize(int64_t frames);      // fills it with zeros
 };
 
 // All who use a sound have a part in it; it is replaced as a whole, and never changed.

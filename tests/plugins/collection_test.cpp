@@ -7,6 +7,7 @@
 #include <kiv/globalsymbol.h>
 #include <kiv/jpatcher.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <bit>
@@ -57,12 +58,14 @@ TEST_F(Collections, ReadAFolderAndAnswerAboutIt)
     for (int coding : { 2, 17, 49 })      // packed in ways that nothing here reads
         files.write("in/packed" + std::to_string(coding) + ".wav", wave(counting(441), 1, 4, coding));
     files.write("in/inner/deep.wav", wave(counting(1)));
+    mkfifo((in + "/pipe.wav").c_str(), 0600);      // reading these would wait for ever
+    std::filesystem::create_symlink("/dev/ptmx", in + "/terminal.wav");
     Box drums("cressel~ drums");
     EXPECT_EQ(drums.send("readfolder " + in), "[1] bang");
     auto lines = posted();
     std::ranges::sort(lines);
     Lines expected;
-    for (auto* name : { "notes.txt", "packed17.wav", "packed2.wav", "packed49.wav" })
+    for (auto* name : { "notes.txt", "packed17.wav", "packed2.wav", "packed49.wav", "pipe.wav", "terminal.wav" })
         expected.push_back(in + '/' + name + ": can't import this file");
     EXPECT_EQ(lines, expected);
     EXPECT_EQ(drums.send("appendempty 500 8"), "[1] bang");

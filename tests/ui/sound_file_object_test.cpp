@@ -1,11 +1,15 @@
 // The class "jsoundfile", driven as a plug-in drives it.
 #include <gtest/gtest.h>
 #include <kiv/object.h>
+#include <sys/stat.h>
 
+#include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <utility>
 
 #include "support/file_tree.h"
+#include "support/folders.h"
 #include "support/sound_files.h"
 #include "support/support.h"
 
@@ -16,6 +20,20 @@ namespace {
 
 using Floats = std::vector<float>;
 using Counts = std::vector<int>;
+
+// The last page of an Ogg file says how many frames there are. The page's sum must then be right, too.
+std::string with_ogg_length(std::string file, uint64_t frames)
+{
+    auto page = file.rfind("OggS");
+    file.replace(page + 6, 8, little(frames, 8)).replace(page + 22, 4, 4, 0);
+    uint32_t sum = 0;
+    for (size_t i = page; i < file.size(); ++i) {
+        sum ^= uint32_t(uint8_t(file[i])) << 24;
+        for (int bit = 0; bit < 8; ++bit)
+            sum = sum << 1 ^ (sum >> 31 ? 0x04c11db7 : 0);
+    }
+    return file.replace(page + 22, 4, little(sum, 4));
+}
 
 class SoundFileObject : public testing::Test {
 protected:
@@ -71,6 +89,10 @@ TEST_F(SoundFileObject, ReadsFramesAndWhatTheHeaderSays)
         (Counts { ask("getbasepitch"), ask("getdetune"), ask("gethighvelocity"), ask("getgain"), ask("getsustainloopend") }),
         (Counts { 60, 253, 126, -6, 9 }));
 
+    mkfifo((files.name + "/pipe.wav").c_str(), 0600);
+    EXPECT_EQ(open("pipe.wav"), -1);
+    EXPECT_EQ(ask("open", 0, (files.name + "/pipe.wav").c_str(), 0, 0), -1);
+
     files.write("a.bin", little(0x40000000, 4) + little(0x80000000, 4) + "..");
     EXPECT_EQ(open("a.bin"), -1);
     EXPECT_EQ(ask("getsr"), 0);
@@ -100,6 +122,83 @@ TEST_F(SoundFileObject, RefusesFramesThatNoReaderCanGoThrough)
         if (ask("open", 0, (files.name + '/' + name).c_str(), 0, 0) == 0) {      // by what is in it, not by its name
             EXPECT_EQ(uint32_t(ask("getformat")), file_type("DATA")) << name;
         }
+    }
+}
+
+// What a file says about itself would keep JUCE's readers busy for minutes.
+TEST_F(SoundFileObject, TakesNoLongerThanAFileIsWorth)
+{
+    std::string comments;
+    for (int i = 0; i < 3000; ++i)
+        comments += aiff_chunk(i % 3 == 0 ? "MARK" : i % 3 == 1 ? "cate" : "COMT", "");
+    files.write("a.aif", aiff(counting(10, 1, big), 16, comments + aiff_loop(2, 8)));
+    ASSERT_EQ(open("a.aif"), 0);
+    EXPECT_EQ(ask("getbasepitch"), 60);
+    EXPECT_EQ(ask("getlength"), 10);
+
+    auto labels = "LIST" + little(INT32_MAX - 1, 4) + "adtl";
+    files.write("a.wav", wave(counting(10)) + labels);
+    ASSERT_EQ(open("a.wav"), 0);
+    EXPECT_EQ(ask("getlength"), 10);
+}
+
+// The decoder would make room for them on the stack.
+TEST_F(SoundFileObject, RefusesAVorbisHeaderOfFourMillionCodes)
+{
+    auto name = in_source_folder("tests/data/four_million_codes.ogg");
+    ASSERT_TRUE(std::filesystem::exists(name));
+    EXPECT_TRUE(ask("open", 0, name.c_str(), 0, 0) != 0 || uint32_t(ask("getformat")) == file_type("DATA"));
+}
+
+// The frames that it has are read, and few of those that it only claims to have.
+TEST_F(SoundFileObject, EndsWhereNothingCanBeDecoded)
+{
+    constexpr int frames = 3000000, silence = frames - 5000, claimed = 500000000, block = 65536;
+    Floats samples(frames);
+    for (int i = silence; i < frames; ++i)
+        samples[size_t(i)] = float(i % 1000) / 1000;
+    ask("sr", 44100.0);
+    for (std::string name : { "a.flac", "a.ogg" }) {
+        bool is_flac = name == "a.flac";
+        open(name.c_str());
+        ask("format", is_flac ? file_type("FLAC") : file_type("OggS"));
+        ASSERT_EQ(ask("writefloats", samples.data(), frames, 1, is_flac ? 24 : 32), 0);
+        auto bytes = files.read(name);
+        files.write(name, is_flac ? bytes.replace(22, 4, big(claimed, 4)) : with_ogg_length(bytes, claimed));
+        ASSERT_EQ(open(name.c_str()), 0);
+        EXPECT_EQ(ask("getlength"), claimed);
+        int32_t done = 0;
+        float highest = 0;
+        for (; done < ask("getlength"); done += block)
+            highest = std::max(highest, std::ranges::max(read(done, block, 1)));
+        EXPECT_NEAR(highest, 1, 0.2) << name;      // behind a long silence
+        EXPECT_LT(ask("getlength"), 10 * frames) << name;
+    }
+}
+
+// Noise, so that all of the file counts.
+TEST_F(SoundFileObject, LosesOnlyWhatIsDamaged)
+{
+    constexpr int frames = 2000000, block = 4096;
+    Floats samples(frames);
+    uint32_t random = 1;
+    for (auto& sample : samples)
+        sample = float(int32_t(random = random * 1664525 + 1013904223)) * 0x1p-32f;
+    ask("sr", 44100.0);
+    for (std::string name : { "a.flac", "a.ogg" }) {
+        open(name.c_str());
+        ask("format", name == "a.flac" ? file_type("FLAC") : file_type("OggS"));
+        ASSERT_EQ(ask("writefloats", samples.data(), frames, 1, name == "a.flac" ? 24 : 32), 0);
+        auto bytes = files.read(name);
+        for (size_t place = 100000; place < bytes.size(); place += bytes.size() / 20)
+            bytes.replace(place, 100, 100, 'x');
+        files.write(name, bytes);
+        ASSERT_EQ(open(name.c_str()), 0);
+        int silent = 0;
+        for (int32_t done = 0; done < frames; done += block)
+            silent += std::ranges::max(read(done, block, 1)) == 0;
+        EXPECT_LT(silent, frames / block / 10) << name;
+        EXPECT_EQ(ask("getlength"), frames) << name;
     }
 }
 

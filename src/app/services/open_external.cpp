@@ -35,8 +35,9 @@ static bool is_launcher(const std::string& name)
     std::ifstream file(name);
     while (file >> std::ws && file.peek() == '#')
         file.ignore(longest_line, '\n');
-    std::string heading;
-    std::getline(file, heading, ']');
+    std::string heading(sizeof "[KDE Desktop Entry", 0);
+    file.get(heading.data(), std::streamsize(heading.size()), ']');
+    heading.resize(size_t(file.gcount()));
     return heading == "[Desktop Entry" || heading == "[KDE Desktop Entry";
 }
 

@@ -7,11 +7,14 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <filesystem>
 
 #include "files/paths/path_table.h"
 #include "system/os/sysfile.h"
 #include "ui/sound/raw_format.h"
 #include "ui/sound/sound_source.h"
+#include "ui/sound/sound_stream.h"
+#include "ui/sound/vorbis_headers.h"
 
 namespace {
 
@@ -60,43 +63,27 @@ std::unique_ptr<juce::AudioFormat> format_for_writing(uint32_t code)
     return nullptr;
 }
 
-// JUCE believes what headers say. The lowest integer divided by -1 would end the program, so no file holds it; and some chunks that
-// nobody asks for would fill the memory with as many loops or cues as they claim to list, so they get a name that is passed over.
-class HeaderStream : public juce::SubregionStream {
-public:
-    explicit HeaderStream(std::unique_ptr<juce::InputStream> file)
-        : SubregionStream(file.release(), 0, -1, true)
-    {
-    }
-    int readInt() override
-    {
-        constexpr const char* hidden_chunks[] = { "bext", "smpl", "cue ", "inst" };
-        int word = InputStream::readInt();
-        bool is_hidden = std::ranges::any_of(
-            hidden_chunks, [=](const char* name) { return word == int(juce::ByteOrder::littleEndianInt(name)); });
-        return is_hidden ? 0 : std::max(word, -INT32_MAX);
-    }
-};
-
 // The first that takes the file among the formats that its name's ending stands for, or among all when the name is not to count.
-std::unique_ptr<juce::AudioFormatReader> open_reader(std::unique_ptr<juce::InputStream> file, const juce::File* named)
+std::unique_ptr<juce::AudioFormatReader> open_reader(std::shared_ptr<juce::InputStream> file, const juce::File* named)
 {
     juce::AudioFormatManager formats;
     formats.registerBasicFormats();
     formats.registerFormat(new VandrelRawAudioFormat, false);
-    std::unique_ptr<juce::InputStream> stream = file ? std::make_unique<HeaderStream>(std::move(file)) : nullptr;
-    std::unique_ptr<juce::AudioFormatReader> reader;
+    auto whole = file ? whole_sound(*file) : SoundBytes(), plain = file ? plain_sound(*file) : SoundBytes();
     for (auto* format : formats) {
-        if (!stream || reader)
-            break;
-        if (!named || format->canHandleFile(*named)) {
-            stream->setPosition(0);
-            reader.reset(format->createReaderFor(stream.get(), false));
-        }
+        if (!file || (named && !format->canHandleFile(*named)))
+            continue;
+        auto name = format->getFormatName();
+        bool is_raw = name == VandrelRawAudioFormat::name;
+        if ((plain.holdsVorbis || name == "Ogg-Vorbis file") && announces_too_many_codes(*file))
+            continue;
+        auto stream = std::make_unique<SoundStream>(file, is_raw ? whole : plain);
+        std::unique_ptr<juce::AudioFormatReader> reader(format->createReaderFor(stream.get(), false));
+        if (!reader)
+            continue;
+        return stream.release()->isOverworked() ? nullptr : std::move(reader);      // the stream is the reader's now
     }
-    if (reader)
-        stream.release();      // the reader's now
-    return reader;
+    return nullptr;
 }
 
 // A damaged header may describe frames that JUCE's readers can't go through: they would divide by zero, or never end.
@@ -106,13 +93,22 @@ bool has_sound_frames(const juce::AudioFormatReader& reader)
         && reader.bitsPerSample >= 8 && reader.bitsPerSample <= 32;
 }
 
+// Null for what is no plain file: a pipe would wait for whoever writes to it, and a device may never end.
+std::unique_ptr<juce::InputStream> stream_of_file(const std::string& full_name)
+{
+    std::error_code failure;
+    if (!std::filesystem::is_regular_file(full_name, failure))
+        return nullptr;
+    return juce::File(juce::String::fromUTF8(full_name.c_str())).createInputStream();
+}
+
 // A file on the disk is read where it lies, one in a collective from a copy in memory.
 int32_t open_stream(t_pathid path, const char* name, std::unique_ptr<juce::InputStream>& stream)
 {
-    if (auto full_name = path == 0 ? existing_name_in(path, name) : std::string(); !full_name.empty())
-        stream = juce::File(juce::String::fromUTF8(full_name.c_str())).createInputStream();
-    if (stream)
-        return 0;
+    if (auto full_name = path == 0 ? existing_name_in(path, name) : std::string(); !full_name.empty()) {
+        stream = stream_of_file(full_name);
+        return stream ? 0 : -1;
+    }
     std::string bytes;
     if (int32_t result = read_file(name, path, bytes); result != 0)
         return result;
@@ -168,7 +164,7 @@ struct t_jsoundfile : kiv::Object {
     void set_format(uint32_t code) { m_format = code; }
     uint32_t format() const { return m_format; }
     int32_t channel_count() const { return m_reader ? int32_t(m_reader->file().numChannels) : 0; }
-    int64_t length() const { return m_reader ? m_reader->file().lengthInSamples : 0; }
+    int64_t length() const { return m_reader ? m_reader->length() : 0; }
     template<size_t index> int32_t instrument_field() const { return m_instrument[index]; }
 
     void start();
@@ -213,7 +209,7 @@ int32_t t_jsoundfile::open(int32_t path_word, const char* name, int32_t channels
         if (m_target = existing_name_in(path, name); m_target.empty())
             m_target = full_name_in(path, name);
         juce::File file(juce::String::fromUTF8(m_target.c_str()));
-        reader = open_reader(file.createInputStream(), &file);
+        reader = open_reader(stream_of_file(m_target), &file);
     } else if (name) {
         std::unique_ptr<juce::InputStream> stream;
         if (int32_t result = open_stream(path, name, stream); result != 0)

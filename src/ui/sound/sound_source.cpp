@@ -1,25 +1,57 @@
 #include "ui/sound/sound_source.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "system/threads/threads.h"
+#include "ui/sound/sound_stream.h"
 
 bool SoundReader::read(juce::AudioSampleBuffer& buffer, int offset, int64_t start, int count)
 {
     buffer.clear(offset, count);
-    int64_t first = std::max<int64_t>(start, 0), end = std::min<int64_t>(start + count, m_reader->lengthInSamples);
+    int64_t first = std::max<int64_t>(start, 0), end = std::min<int64_t>(start + count, m_length);
     if (first >= end)
         return true;
     juce::AudioSampleBuffer part(
         buffer.getArrayOfWritePointers(), buffer.getNumChannels(), offset + int(first - start), int(end - first));
-    auto* const* words = reinterpret_cast<int* const*>(part.getArrayOfWritePointers());
     std::lock_guard guard(m_lock);
-    if (!m_reader->read(words, part.getNumChannels(), first, part.getNumSamples(), true)) {
+    if (!readWords(part, first)) {
         buffer.clear(offset, count);
         return false;
     }
-    for (int i = 0; i < part.getNumChannels() && !m_reader->usesFloatingPointData; ++i)
-        juce::FloatVectorOperations::convertFixedToFloat(part.getWritePointer(i), words[i], 0x1p-31f, part.getNumSamples());
+    for (int i = 0; i < part.getNumChannels() && !m_reader->usesFloatingPointData; ++i) {
+        auto* samples = part.getWritePointer(i);
+        juce::FloatVectorOperations::convertFixedToFloat(
+            samples, reinterpret_cast<const int*>(samples), 0x1p-31f, part.getNumSamples());
+    }
+    return true;
+}
+
+// JUCE answers silence for what can't be decoded, and says so to nobody. But it clears those frames in each channel that it is given,
+// and leaves the others alone where the file has no such channel.
+bool SoundReader::readWords(juce::AudioSampleBuffer& buffer, int64_t first)
+{
+    constexpr int64_t longest_gap = 1 << 20;
+    int own = int(m_reader->numChannels), wanted = buffer.getNumChannels(), count = buffer.getNumSamples();
+    auto* const* words = reinterpret_cast<int* const*>(buffer.getArrayOfWritePointers());
+    std::vector<int*> rows(size_t(own) + 1);
+    std::copy_n(words, std::min(own, wanted), rows.begin());
+    std::vector<int> marks(m_is_packed ? size_t(count) : 0, 1);
+    rows.back() = marks.data();
+
+    auto& stream = static_cast<SoundStream&>(*m_reader->input);
+    if (std::exchange(m_next, first + count) != first) {
+        stream.beginReading();
+        m_gap = 0;
+    }
+    if (!m_reader->readSamples(rows.data(), own + m_is_packed, 0, first, count))
+        return false;
+    auto is_empty = [](const int* row, int length) { return std::all_of(row, row + length, [](int word) { return word == 0; }); };
+    m_gap = m_is_packed && is_empty(marks.data(), count) && is_empty(words[0], count) ? m_gap + count : 0;
+    if (m_gap >= longest_gap || stream.isOverworked())
+        m_length = m_next - m_gap;
+    for (int i = own; i < wanted; ++i)
+        buffer.copyFrom(i, 0, buffer, own - 1, 0, count);
     return true;
 }
 

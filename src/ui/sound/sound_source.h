@@ -10,22 +10,33 @@
 #include <thread>
 #include <vector>
 
-// One of JUCE's readers for any thread.
+// One of JUCE's readers for any thread. Its input is a SoundStream.
 class SoundReader {
 public:
     explicit SoundReader(juce::AudioFormatReader* reader)
         : m_reader(reader)
+        , m_length(reader->lengthInSamples)
+        , m_is_packed(reader->getFormatName() == "FLAC file")
     {
     }
 
     const juce::AudioFormatReader& file() const { return *m_reader; }
 
+    // In frames. A damaged file may have claimed more than reading it has brought to light.
+    int64_t length() const { return m_length; }
+
     // What lies outside the file is 0. Channels beyond the file's repeat its last one.
     bool read(juce::AudioSampleBuffer& buffer, int offset, int64_t start, int count);
 
 private:
+    bool readWords(juce::AudioSampleBuffer& buffer, int64_t first);
+
     std::mutex m_lock;
     std::unique_ptr<juce::AudioFormatReader> m_reader;
+    std::atomic<int64_t> m_length;
+    bool m_is_packed;
+    int64_t m_next = 0;      // the frame behind those that were read last
+    int64_t m_gap = 0;       // how many frames before it could not be decoded
 };
 
 // Keeps the blocks of a file around one place in memory, with a thread of its own. The file's two ends count as neighbours.
