@@ -29,6 +29,10 @@ KIV_BEGIN
 // stored under its name stays then. Documents that are opened, and texts that are typed, bring their own.
 int32_t box_is_copy(void) noexcept;
 
+// Whether it comes back by Undo or Redo, and gets what it held as soon as it is made. So it needs no file to begin with. A copy doesn't,
+// nor does a box whose contents the history had to drop.
+int32_t box_comes_back(void) noexcept;
+
 KIV_END
 
 namespace kiv {

@@ -242,6 +242,50 @@ TEST_F(Contents, OutliveATypingError)
     EXPECT_EQ(ask(b, "1"), "");
 }
 
+// What a constructor is told of its box, also within subpatchers: new, a copy, back with what it held, or back without.
+TEST_F(Contents, AreAnnouncedToTheBoxThatComesBack)
+{
+    static std::string told;
+    struct Large {
+        size_t bytes() const { return 1000; }
+    };
+    struct Witness : kiv::Object {
+        static Witness* create()
+        {
+            told += box_comes_back() ? "back " : box_is_copy() ? "copy " : "new ";
+            return kiv::make<Witness>();
+        }
+        std::shared_ptr<Large> sound() { return std::make_shared<Large>(); }
+        void set_sound(const std::shared_ptr<Large>&) { told += "full "; }
+    };
+    {
+        kiv::Class<Witness> c("contents.witness");
+        kiv::keep_contents<&Witness::sound, &Witness::set_sound>(c);
+    }
+    auto hear = [&](auto edit) {
+        told.clear();
+        edit();
+        return told;
+    };
+    auto undo = [&] { controller->undo(); };
+    auto redo = [&] { controller->redo(); };
+    object_box("contents.witness", static_cast<t_jpatcher*>(object_box("p outer")->object));
+    EXPECT_EQ(told, "new ");
+    EXPECT_EQ(hear([&] { edit("duplicate", static_cast<t_object*>(patcher->boxes()[0])); }), "copy ");
+    EXPECT_EQ(hear(undo), "");
+    EXPECT_EQ(hear(redo), "back full ");
+    EXPECT_EQ(hear([&] { remove(patcher->boxes()[0]); }), "");
+    EXPECT_EQ(hear(undo), "back full ");
+    auto most = std::exchange(most_contents, 500);
+    remove(patcher->boxes()[0]);
+    EXPECT_EQ(posted().size(), 1);
+    EXPECT_EQ(hear(undo), "copy ");
+    most_contents = most;
+    type(patcher->boxes()[0], "pp outer");
+    posted();
+    EXPECT_EQ(hear([&] { type(patcher->boxes()[0], "p outer"); }), "back full ");
+}
+
 // Its plug-in may be gone when Undo brings the box back.
 TEST_F(Contents, OutliveTheClassThatHeldThem)
 {

@@ -90,7 +90,11 @@ public:
         Binding around(sym::hash_P, patcher);
         std::optional<CopyingBoxes> copying;
         if (is_mended)
-            copying.emplace();
+            copying.emplace(CopyingBoxes::HISTORY);
+        t_object* former_contents = nullptr;
+        if (is_mended)
+            dictionary_getobject(kept.get(), sym::contents, &former_contents);
+        ContentsToCome held(former_contents);
         auto* made = is_empty ? nullptr : make_object(is_mended ? kept.get() : nullptr);
         if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
             return void(object_free(made));
@@ -100,9 +104,7 @@ public:
         if (made)
             remember_typed(name);
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
-        t_object* contents = kept.get();
-        if (bogus || (is_mended && dictionary_getobject(kept.get(), sym::contents, &contents) == 0))
-            set_contents(this, contents);
+        set_contents(this, bogus ? kept.get() : former_contents);
     }
 
     t_object* drag_target(int32_t) { return object; }

@@ -101,6 +101,26 @@ private:
 
 int32_t box_is_copy() noexcept { return CopyingBoxes::origin() != CopyingBoxes::NONE; }
 
+static bool had_to_go(t_object* contents)
+{
+    return object_class(contents) == kiv::class_of<LargeContents> && !static_cast<LargeContents*>(contents)->contents();
+}
+
+int32_t box_comes_back() noexcept
+{
+    return CopyingBoxes::origin() == CopyingBoxes::HISTORY && !had_to_go(ContentsToCome::innermost());
+}
+
+t_object* ContentsToCome::of_inner(t_dictionary* box)
+{
+    auto* outer = object_classname_compare(s_innermost, sym::dictionary) ? static_cast<t_dictionary*>(s_innermost) : nullptr;
+    t_symbol* id = nullptr;
+    t_object* contents = nullptr;
+    if (outer && dictionary_getsym(box, sym::id, &id) == 0 && id)
+        dictionary_getobject(dictionary_in(outer, sym::boxes), id, &contents);
+    return contents;
+}
+
 t_object* contents_of(t_jbox* b)
 {
     auto* x = object_of(b);
@@ -162,8 +182,10 @@ static void change_into(t_jpatcher* p, t_dictionary* document)
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
     auto* d = object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
-    if (auto* changed = dictionary_in(d, sym::patcher))
+    if (auto* changed = dictionary_in(d, sym::patcher)) {
+        ContentsToCome held(contents);
         change_into(p, changed);
+    }
     auto* boxes = dictionary_in(d, sym::boxes);
     if (!boxes)
         return;

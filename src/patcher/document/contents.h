@@ -4,10 +4,36 @@
 
 #include <kiv/jbox.h>
 
+#include <utility>
+
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
 void set_contents(t_jbox* b, t_object* contents);      // of a box that was made anew; null does nothing
 
 // The bytes that all kept contents may take together. Beyond them the oldest boxes come back without.
 inline int64_t most_contents = int64_t(1) << 30;
+
+// A scope in which a box is made that comes back with these contents, so that it can ask for them (box_comes_back). What the boxes
+// within it held is a part of them.
+class ContentsToCome {
+public:
+    explicit ContentsToCome(t_object* contents)
+        : m_outer(std::exchange(s_innermost, contents))
+    {
+    }
+    explicit ContentsToCome(t_dictionary* inner_box)
+        : ContentsToCome(of_inner(inner_box))
+    {
+    }
+    ~ContentsToCome() { s_innermost = m_outer; }
+    ContentsToCome(const ContentsToCome&) = delete;
+    ContentsToCome& operator=(const ContentsToCome&) = delete;
+
+    static t_object* innermost() { return s_innermost; }      // null when nothing is known
+
+private:
+    static t_object* of_inner(t_dictionary* box);
+    t_object* m_outer;
+    static inline t_object* s_innermost = nullptr;
+};
 
 void add_contents_messages(t_class* c);      // to the class of patchers

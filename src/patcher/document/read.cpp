@@ -17,6 +17,7 @@
 #include "patcher/box/to_box.h"
 #include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/contents.h"
 #include "patcher/document/to_kiv.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
@@ -164,8 +165,10 @@ void t_jpatcher::load_contents(t_dictionary* d)
 
     jpatcher_readproject(this, d);      // first, since the boxes find their files through it
     std::vector<t_jbox*> made;
-    for (auto* box : members(d, sym::boxes, sym::box))
+    for (auto* box : members(d, sym::boxes, sym::box)) {
+        ContentsToCome contents(box);
         made.push_back(make_box(box));
+    }
     tell_new_ids(made, *m_translation);
     order_iolets();
     std::vector<t_outlet*> joined;

@@ -39,11 +39,11 @@ private:
     static inline Edit* s_outermost = nullptr;
 };
 
-// A scope in which the boxes that are made were there before: they come back by Undo, or are copied (box_is_copy, kiv/contents.h).
-// Copies from another patcher know by their ids only each other.
+// A scope in which the boxes that are made were there before (box_is_copy, kiv/contents.h). Either they are copies: those from another
+// patcher know by their ids only each other. Or they come back with their contents, by Undo and Redo (box_comes_back).
 class CopyingBoxes {
 public:
-    enum Origin { NONE, SAME_PATCHER, ANOTHER_PATCHER };
+    enum Origin { NONE, SAME_PATCHER, ANOTHER_PATCHER, HISTORY };
 
     explicit CopyingBoxes(Origin origin = s_origin == NONE ? SAME_PATCHER : s_origin)
         : m_outer(std::exchange(s_origin, origin))

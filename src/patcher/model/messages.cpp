@@ -74,10 +74,13 @@ static t_dictionary* member_of(kiv::Atoms atoms, t_symbol* key)
 int32_t t_jpatcher::new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer)
 {
     auto* d = member_of(atoms, sym::box);
+    t_object* contents = nullptr;
+    if (d)
+        dictionary_getobject(object_dictionaryarg(1, atoms.data()), sym::contents, &contents);
     Edit edit(this);
+    ContentsToCome held(contents);
     auto* made = d ? make_box(d) : nullptr;
-    if (t_object* contents = nullptr;
-        is_object(made) && dictionary_getobject(object_dictionaryarg(1, atoms.data()), sym::contents, &contents) == 0)
+    if (is_object(made) && contents)
         set_contents(made, contents);
     *answer = as_atom(static_cast<t_object*>(made));
     return made ? 0 : -1;

@@ -115,7 +115,7 @@ int32_t t_jpatchercontroller::cancel()
     auto* group = std::exchange(m_transactions.back(), kiv::make<t_jundo_commandgroup>(""));
     bool was_cancelling = std::exchange(m_is_cancelling, true);
     {
-        CopyingBoxes copying;
+        CopyingBoxes copying(CopyingBoxes::HISTORY);
         group->execute(this);
     }
     m_is_cancelling = was_cancelling;
@@ -150,7 +150,7 @@ int32_t t_jpatchercontroller::replay(int32_t (t_jundo::*step)())
         return -1;
     object_retain(this);
     Edit edit(patcher);
-    CopyingBoxes copying;
+    CopyingBoxes copying(CopyingBoxes::HISTORY);
     SizesInPoints as_recorded(patcher);
     int32_t result;
     {
