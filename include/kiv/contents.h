@@ -5,8 +5,10 @@
 //     kiv::keep_contents<&Recorder::notes, &Recorder::set_notes>(c);    // a method that answers the value, and one that takes it
 //
 // Both run on the main thread, while a clock or the sound may change the object. So the methods take its lock, and a field that is set
-// elsewhere is a kiv::Whole. The value comes back after all attributes and before the cords, and nothing is sent. What runs, such as a
-// device or an open file, is no value, or it would go on unseen: the method answers what is needed to begin it anew.
+// elsewhere is a kiv::Whole. The value comes back after all attributes and before the cords, and nothing is sent. It comes once more when
+// an abstraction has started meanwhile, which may have changed it: a value that is there already changes nothing. What runs, such as a
+// device or an open file, is no value, or it would go on unseen: the method answers what is needed to begin it anew. What several boxes
+// share by a name comes back by a rule of its own (kiv/namesakes.h).
 //
 // The history has a copy of the value as long as it can bring the box back. What is large stands in a std::shared_ptr, and is shared.
 // The value, or what it points to, tells its size with `size_t bytes() const`, or is a std::vector: the oldest go before they fill the
@@ -33,6 +35,11 @@ int32_t box_is_copy(void) noexcept;
 // nor does a box whose contents the history had to drop.
 int32_t box_comes_back(void) noexcept;
 
+// For kiv::Namesakes. Boxes that come back together do so under one number, which is 0 while none does. When abstractions are among them,
+// these start. Around that, contents are taken just before it and set once more after it.
+int32_t return_number(void) noexcept;
+int32_t contents_around_start(void) noexcept;
+
 KIV_END
 
 namespace kiv {
@@ -58,6 +65,18 @@ private:
     std::atomic<T> m_value;
 };
 
+template<class Value> size_t bytes_of(const Value& value)
+{
+    if constexpr (requires { value->bytes(); })
+        return value ? value->bytes() : 0;
+    else if constexpr (requires { value.bytes(); })
+        return value.bytes();
+    else if constexpr (requires { value.size() * sizeof(*value.data()); })
+        return value.size() * sizeof(*value.data());
+    else
+        return 0;
+}
+
 // The value that an object had, until the history lets go of it.
 template<class T, auto Get, auto Set> class Contents : public Object {
 public:
@@ -74,15 +93,9 @@ public:
     int64_t size(const void** whose)
     {
         *whose = this;
-        if constexpr (requires { m_value->bytes(); }) {
+        if constexpr (requires { m_value->bytes(); })
             *whose = std::to_address(m_value);
-            return *whose ? int64_t(m_value->bytes()) : 0;
-        } else if constexpr (requires { m_value.bytes(); }) {
-            return int64_t(m_value.bytes());
-        } else if constexpr (requires { m_value.size() * sizeof(*m_value.data()); }) {
-            return int64_t(m_value.size() * sizeof(*m_value.data()));
-        }
-        return 0;
+        return int64_t(bytes_of(m_value));
     }
 
 private:

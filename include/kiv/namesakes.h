@@ -9,35 +9,154 @@
 //     }
 //     void closed() { s_all.remove(this); … }      // s_all.newest(m_name) may take over now
 //
-// Main thread only.
+// What they share comes back by Undo with the box, when the class says so where it is set up. The methods copy it and replace it, as for
+// keep_contents (contents.h). An empty value is one that has `empty()`, or equals a new one.
+//
+//     kiv::keep_shared_contents<s_all, &Notes::notes, &Notes::set_notes>(c);
+//
+// Boxes may get their names on any thread. The rest is for the main thread.
 #pragma once
 
+#include <kiv/contents.h>
 #include <kiv/symbol.h>
 
 #include <algorithm>
+#include <memory>
+#include <mutex>
 #include <utility>
 #include <vector>
 
 namespace kiv {
 
+// What was stored under a name, for the history. Wherever a box of the name is recorded, all records get the newest value: so none brings
+// back what was replaced later, and two boxes of the name count once.
+template<class Value> struct KeptByName {
+    Value value;
+    bool is_before_start = false;      // and is to stand again after it
+    size_t bytes() const { return bytes_of(value); }
+};
+
 template<class T> class Namesakes {
 public:
-    void add(T* x, t_symbol* name) { m_all.emplace_back(name, x); }
+    void add(T* x, t_symbol* name)
+    {
+        std::lock_guard lock(m_lock);
+        auto* other = find(name);
+        m_all.push_back({ name, x, return_number(), other ? other->kept : std::weak_ptr<void>() });
+    }
     void remove(T* x)
     {
-        std::erase_if(m_all, [=](auto& entry) { return entry.second == x; });
+        std::lock_guard lock(m_lock);
+        std::erase_if(m_all, [=](auto& entry) { return entry.box == x; });
     }
 
     // The one that was made last, apart from `but`; null when there is none. The empty name is nobody's.
     T* newest(t_symbol* name, const T* but = nullptr) const
     {
-        auto is_meant = [&](auto& entry) { return entry.first == name && entry.second != but; };
-        auto found = std::find_if(m_all.rbegin(), m_all.rend(), is_meant);
-        return found == m_all.rend() || name == sym::empty ? nullptr : found->second;
+        std::lock_guard lock(m_lock);
+        auto* found = find(name, but);
+        return found ? found->box : nullptr;
+    }
+
+    // What the name stood for has gone with the box that kept it, and the others begin anew.
+    void begin_anew(t_symbol* name)
+    {
+        std::lock_guard lock(m_lock);
+        for (auto& entry : m_all)
+            if (entry.name == name)
+                entry.kept.reset();
+    }
+
+    // ---- what keep_shared_contents asks -------------------------------------------------------------------------------
+    template<class Value> std::shared_ptr<KeptByName<Value>> keep(const T* x, Value value)
+    {
+        using Kept = KeptByName<Value>;
+        std::lock_guard lock(m_lock);
+        auto kept = std::static_pointer_cast<Kept>(kept_of(x));
+        if (!kept)
+            keep_for_all(x, kept = std::make_shared<Kept>());
+        kept->value = std::move(value);
+        kept->is_before_start = contents_around_start();
+        return kept;
+    }
+
+    // Who comes back gives way when what was stored under the name has lived on since he went, even if it was emptied, or when a box that
+    // was there before holds something. Else he brings the former value back, for all of the name. After a start the value from just
+    // before it stands again.
+    template<auto Get, auto Set, class Value> void take_back(T* x, const std::shared_ptr<KeptByName<Value>>& former)
+    {
+        std::unique_lock lock(m_lock);
+        auto present = std::static_pointer_cast<KeptByName<Value>>(kept_of(x));
+        bool has_others = was_there_before(x);
+        lock.unlock();
+        if (contents_around_start()) {
+            if (present && std::exchange(present->is_before_start, false))
+                std::invoke(Set, x, std::as_const(present->value));
+            return;
+        }
+        if (present == former || (has_others && !is_empty(std::invoke(Get, x))))
+            return;
+        lock.lock();
+        keep_for_all(x, former);
+        lock.unlock();
+        std::invoke(Set, x, std::as_const(former->value));
     }
 
 private:
-    std::vector<std::pair<t_symbol*, T*>> m_all;
+    struct Entry {
+        t_symbol* name;
+        T* box;
+        int32_t number;      // of those that came back together with it; 0 for a new one
+        std::weak_ptr<void> kept;
+
+        bool shares_with(const Entry& other) const { return box == other.box || (name == other.name && name != sym::empty); }
+    };
+
+    const Entry* find(t_symbol* name, const T* but = nullptr) const
+    {
+        auto is_meant = [&](auto& entry) { return entry.name == name && entry.box != but; };
+        auto found = std::find_if(m_all.rbegin(), m_all.rend(), is_meant);
+        return found == m_all.rend() || name == sym::empty ? nullptr : &*found;
+    }
+    std::shared_ptr<void> kept_of(const T* x) const
+    {
+        auto found = std::ranges::find(m_all, x, &Entry::box);
+        return found == m_all.end() ? nullptr : found->kept.lock();
+    }
+    void keep_for_all(const T* x, const std::shared_ptr<void>& kept)
+    {
+        if (auto own = std::ranges::find(m_all, x, &Entry::box); own != m_all.end())
+            for (auto& entry : m_all)
+                if (entry.shares_with(*own))
+                    entry.kept = kept;
+    }
+    bool was_there_before(const T* x) const      // the box, or another of its name
+    {
+        auto own = std::ranges::find(m_all, x, &Entry::box);
+        return own != m_all.end() && std::ranges::any_of(m_all, [&](auto& entry) {
+            return entry.shares_with(*own) && (entry.number == 0 || entry.number != return_number());
+        });
+    }
+    template<class Value> static bool is_empty(const Value& value)
+    {
+        if constexpr (requires { value.empty(); })
+            return value.empty();
+        else
+            return value == Value();
+    }
+
+    mutable std::mutex m_lock;      // for those who get their names on another thread
+    std::vector<Entry> m_all;
 };
+
+template<auto& All, auto Get, auto Set, class T> struct SharedContents {
+    static auto get(T* x) { return All.keep(x, std::invoke(Get, x)); }
+    static void set(T* x, const decltype(get(nullptr))& former) { All.template take_back<Get, Set>(x, former); }
+};
+template<auto& All, auto Get, auto Set, class T> void keep_shared_contents(Members<T>& c)
+{
+    using Shared = SharedContents<All, Get, Set, T>;
+    add_contents<&Shared::get, &Shared::set>(c);
+}
 
 }

@@ -1,7 +1,6 @@
 // The box "coll NAME": messages that are kept under a number or a word. All boxes of one name share them, and a dict can take
 // them or fill them. What plays asks it for notes, so it answers at once on any thread: what it holds has a lock of its own.
 #include <kiv/coll.h>
-#include <kiv/contents.h>
 #include <kiv/memory.h>
 #include <kiv/namesakes.h>
 #include <kiv/post.h>
@@ -13,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -29,6 +29,26 @@ t_coll_entry index_of(const t_atom& atom)
         return { 0, COLL_INDEX_INT, number, nullptr, {} };
     return { 0, COLL_INDEX_SYMBOL, 0, atom.s, {} };
 }
+
+// Null when there is no memory for it.
+t_coll_entry* new_entry(const t_coll_entry& index, std::span<const t_atom> atoms)
+{
+    auto* entry = static_cast<t_coll_entry*>(sysmem_newptr(sizeof(t_coll_entry) + atoms.size_bytes()));
+    if (!entry)
+        return nullptr;
+    *entry = index;
+    entry->count = int32_t(atoms.size());
+    std::copy(atoms.begin(), atoms.end(), entry->atoms);
+    return entry;
+}
+
+// A copy of all that is kept, in its order: the indices with the number of their atoms, and all atoms one after the other.
+struct Messages {
+    std::vector<t_coll_entry> indices;
+    std::vector<t_atom> atoms;
+    bool empty() const { return indices.empty(); }
+    size_t bytes() const { return indices.size() * sizeof(t_coll_entry) + atoms.size() * sizeof(t_atom); }
+};
 
 // It begins as t_coll_data does. Who reads `entries` from outside holds the list's lock, and so no entry goes meanwhile.
 struct CollData : kiv::Object {
@@ -60,11 +80,7 @@ struct CollData : kiv::Object {
     void store(t_coll_entry* entry)
     {
         std::lock_guard lock(m_lock);
-        auto& place = m_by_index[{ entry->name, entry->index }];
-        if (place)
-            linklist_deleteobject(entries, place);
-        place = entry;
-        linklist_append(entries, entry);
+        put(entry);
     }
 
     void clear()
@@ -74,19 +90,44 @@ struct CollData : kiv::Object {
         linklist_clear(entries);
     }
 
-    size_t bytes() const
+    Messages messages() const
     {
         std::lock_guard lock(m_lock);
-        size_t sum = 0;
-        for (auto& [index, entry] : m_by_index)
-            sum += sizeof(t_coll_entry) + size_t(entry->count) * sizeof(t_atom);
-        return sum;
+        std::vector<t_coll_entry*> all(m_by_index.size());
+        linklist_makearray(entries, reinterpret_cast<void**>(all.data()), int32_t(all.size()));
+        Messages kept;
+        for (auto* entry : all) {
+            kept.indices.push_back({ entry->count, entry->flags, entry->index, entry->name, {} });
+            kept.atoms.insert(kept.atoms.end(), entry->atoms, entry->atoms + entry->count);
+        }
+        return kept;
+    }
+    void set_messages(const Messages& kept)
+    {
+        std::lock_guard lock(m_lock);
+        m_by_index.clear();
+        linklist_clear(entries);
+        auto* atoms = kept.atoms.data();
+        for (auto& index : kept.indices) {
+            if (auto* entry = new_entry(index, { atoms, size_t(index.count) }))
+                put(entry);
+            atoms += index.count;
+        }
     }
 
     t_symbol* name;
     t_linklist* entries;
 
 private:
+    void put(t_coll_entry* entry)
+    {
+        auto& place = m_by_index[{ entry->name, entry->index }];
+        if (place)
+            linklist_deleteobject(entries, place);
+        place = entry;
+        linklist_append(entries, entry);
+    }
+
     mutable std::mutex m_lock;      // comes before the list's
     std::map<std::pair<t_symbol*, int32_t>, t_coll_entry*> m_by_index;
 };
@@ -104,7 +145,7 @@ public:
             .on<&Coll::take_word>("anything")
             .on<&Coll::clear>("clear")
             .raw<&Coll::assist>("assist");
-        kiv::keep_contents<&Coll::data, &Coll::take_back>(c);
+        kiv::keep_shared_contents<s_all, &Coll::messages, &Coll::set_messages>(c);
     }
 
     static Coll* create(t_symbol*, kiv::Atoms arguments)
@@ -120,11 +161,12 @@ public:
 
     explicit Coll(t_symbol* name)
         : m_name(name)
+        , m_data(shared_by(name))
         , m_out(outlet_new(this, nullptr))
     {
-        auto* other = s_all.newest(name);
-        share(other ? other->data() : Data(kiv::make<CollData>(name), object_free));
         s_all.add(this, name);
+        if (name != sym::empty)
+            name->thing = m_data.get();
     }
     void closed()
     {
@@ -136,46 +178,27 @@ public:
 private:
     using Data = std::shared_ptr<CollData>;
 
-    void share(Data data)
+    static Data shared_by(t_symbol* name)
     {
-        {
-            std::lock_guard lock(m_lock);
-            m_data.swap(data);
-        }
-        if (m_name != sym::empty)
-            m_name->thing = m_data.get();
+        auto* other = s_all.newest(name);
+        return other ? other->m_data : Data(kiv::make<CollData>(name), object_free);
     }
-
-    Data data()
-    {
-        std::lock_guard lock(m_lock);
-        return m_data;
-    }
-
-    // What others have stored under the name meanwhile stays.
-    void take_back(const Data& data)
-    {
-        if (!s_all.newest(m_name, this))
-            share(data);
-    }
+    Messages messages() { return m_data->messages(); }
+    void set_messages(const Messages& kept) { m_data->set_messages(kept); }
 
     void store(t_symbol*, kiv::Atoms atoms)
     {
         if (atoms.size() < 2)
             return;
-        auto values = atoms.subspan(1);
-        auto* entry = static_cast<t_coll_entry*>(sysmem_newptr(sizeof(t_coll_entry) + values.size_bytes()));
+        auto* entry = new_entry(index_of(atoms[0]), atoms.subspan(1));
         if (!entry)
             return object_error(this, "out of memory");
-        *entry = index_of(atoms[0]);
-        entry->count = int32_t(values.size());
-        std::copy(values.begin(), values.end(), entry->atoms);
-        data()->store(entry);
+        m_data->store(entry);
     }
 
     void recall(t_symbol*, kiv::Atoms index)
     {
-        auto atoms = index.empty() ? std::vector<t_atom>() : data()->message_at(index_of(index[0]));
+        auto atoms = index.empty() ? std::vector<t_atom>() : m_data->message_at(index_of(index[0]));
         if (atoms.empty())
             return;
         if (atoms[0].type == ATOM_SYMBOL)
@@ -200,7 +223,7 @@ private:
         atom_setsym(&index, word);
         recall(nullptr, { &index, 1 });
     }
-    void clear(t_symbol*, kiv::Atoms) { data()->clear(); }
+    void clear(t_symbol*, kiv::Atoms) { m_data->clear(); }
     void assist(void*, int32_t kind, int32_t, char* text)
     {
         strncpy_zero(text, kind == 1 ? "An index recalls; store INDEX MESSAGE, clear" : "The message of the index", 64);
@@ -209,8 +232,7 @@ private:
     static inline kiv::Namesakes<Coll> s_all;
 
     t_symbol* m_name;
-    std::mutex m_lock;
-    Data m_data;      // set on the main thread, with the lock
+    const Data m_data;
     t_outlet* m_out;
 };
 

@@ -71,14 +71,20 @@ protected:
             .template raw<&ValueBox::value_of>("getvalueof")
             .template raw<&ValueBox::set_value_of>("setvalueof")
             .template raw<&ValueBox::notify>("notify");
-        kiv::keep_contents<&ValueBox::value, &ValueBox::keep>(c);
+        kiv::keep_contents<&ValueBox::value, &ValueBox::bring_back>(c);
         class_extra_storeflags(c.get(), gensym("paramtype"), const_cast<int32_t*>(&Self::parameter_type), OBJPTR_DATA);
     }
 
     Number value() const { return m_value; }
-    void keep(Number value)
+    void keep(Number value) { store(self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value)); }
+    void bring_back(Number value)      // as it was, also when the parameter would round it once more
     {
-        value = self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value);
+        if (m_is_numeric_parameter)
+            through_parameter(value);
+        store(value);
+    }
+    void store(Number value)
+    {
         m_value = value;
         self().kept();
         object_notify(this, sym::modified, nullptr);

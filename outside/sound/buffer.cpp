@@ -90,6 +90,8 @@ private:
 
     void change_sound(const SharedSound& sound)
     {
+        if (sound == m_sound)
+            return;
         take(sound);
         if (m_window)
             m_window->show_sound(sound);

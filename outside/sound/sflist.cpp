@@ -1,6 +1,5 @@
 // The box "sflist~ NAME [buffer size]": cues that any number of players share, and all boxes of one name. A player finds the newest
 // of these by its name, on any thread.
-#include <kiv/contents.h>
 #include <kiv/deferred.h>
 #include <kiv/namesakes.h>
 #include <kiv/post.h>
@@ -25,7 +24,7 @@ public:
             .on<kiv::on_main_thread<&SharedCues::clear>>("clear")
             .raw<&SharedCues::assist>("assist");
         CueList::add_messages(c);
-        kiv::keep_contents<&SharedCues::state, &SharedCues::take_back>(c);
+        kiv::keep_shared_contents<s_all, &SharedCues::state, &SharedCues::set_state>(c);
     }
 
     static SharedCues* create(t_symbol* name, kiv::Optional<int32_t> buffer_size)
@@ -84,13 +83,7 @@ private:
     }
 
     KeptCues state() { return cues->state(); }
-
-    // What others have made under the name meanwhile stays.
-    void take_back(const KeptCues& former)
-    {
-        if (!s_all.newest(m_name, this))
-            cues->begin_with(former);
-    }
+    void set_state(const KeptCues& former) { cues->begin_with(former); }
 
     // The list finds its open files by their names. Once boxes share it, another document may have opened one of the same name, so the
     // file is named with its folder.

@@ -3,9 +3,9 @@
 #include <kiv/atomtext.h>
 #include <kiv/classic.h>
 #include <kiv/console.h>
-#include <kiv/contents.h>
 #include <kiv/dictionary.h>
 #include <kiv/globalsymbol.h>
+#include <kiv/namesakes.h>
 #include <kiv/post.h>
 
 #include <algorithm>
@@ -38,6 +38,8 @@ t_jpatcher* new_patcher(t_dictionary* attributes)
     return static_cast<t_jpatcher*>(patcher);
 }
 
+static kiv::Namesakes<Collection> namesakes;
+
 // ---- life --------------------------------------------------------------------------------------------------------------
 
 Collection* Collection::create(kiv::Atoms atoms)
@@ -66,6 +68,7 @@ Collection::Collection(t_symbol* name)
     , m_patcher(new_patcher(dictionary_fromtext("@createowner 0 @hasmenu 0")))
 {
     name->thing = this;
+    namesakes.add(this, name);
     globalsymbol_bind(this, name->name, 0);
     object_attach_byptr_register(this, m_patcher, sym::nobox);
     object_method(m_patcher, names->setassoc, this);
@@ -73,6 +76,7 @@ Collection::Collection(t_symbol* name)
 
 void Collection::closed()
 {
+    namesakes.remove(this);
     announce(names->cressel_free);
     globalsymbol_unbind(this, m_bound_name->name, 0);
     if (m_bound_name->thing == this)
@@ -250,12 +254,21 @@ Collection::Kept Collection::state()
     return kept;
 }
 
-// What others have loaded under the name meanwhile stays.
+// Which sounds they are. Each is shared with the buffer that has it.
+static std::vector<const void*> sounds_in(const Collection::Kept& kept)
+{
+    std::vector<const void*> sounds;
+    for (auto& buffer : kept.buffers)
+        object_method(buffer.get(), names->getcontentsize, &sounds.emplace_back());
+    return sounds;
+}
+
 void Collection::set_state(const Kept& kept)
 {
-    if (!m_items.empty() || kept.buffers.empty())
+    if (sounds_in(kept) == sounds_in(state()))
         return;
     announce(names->count_will_change);
+    remove_items();
     for (auto& buffer : kept.buffers)
         if (auto* item = add_item())
             object_method(item->buffer, names->setcontents, buffer.get());
@@ -340,7 +353,7 @@ void Collection::set_up()
         .attribute<&C::m_name>("name")
         .attribute<&C::m_owner>("owner", ATTR_FLAG_USER_NOSET);
     add_queries(c);
-    kiv::keep_contents<&C::state, &C::set_state>(c);
+    kiv::keep_shared_contents<namesakes, &C::state, &C::set_state>(c);
 }
 
 int kiv_main(void*)

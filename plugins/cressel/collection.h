@@ -43,6 +43,13 @@ public:
     t_symbol* name() const { return m_bound_name; }
     const std::vector<Item*>& items() const { return m_items; }      // for the main thread
 
+    struct Kept {      // what the buffers hold, as they answer it
+        std::vector<std::shared_ptr<t_object>> buffers;
+        int64_t size;
+        size_t bytes() const { return size_t(size); }
+        bool empty() const { return buffers.empty(); }
+    };
+
     t_rect window_rect { 200, 200, 650, 300 };
 
 private:
@@ -62,11 +69,6 @@ private:
     // ---- items (collection.cpp)
     Item* add_item(const std::vector<t_atom>& buffer_arguments = {});
     void remove_items();
-    struct Kept {      // what the buffers hold, as they answer it
-        std::vector<std::shared_ptr<t_object>> buffers;
-        int64_t size;
-        size_t bytes() const { return size_t(size); }
-    };
     Kept state();
     void set_state(const Kept& kept);
     void refresh(Item& item);
@@ -149,5 +151,6 @@ struct CollectionNames {
     t_symbol* undefined = gensym("(undefined)");
     t_symbol* getcontents = gensym("getcontents");
     t_symbol* setcontents = gensym("setcontents");
+    t_symbol* getcontentsize = gensym("getcontentsize");
 };
 inline const CollectionNames* names;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "cue_file.h"
 #include "samples.h"
@@ -395,8 +396,24 @@ void CueList::make_again(const KeptCues::Cue& kept, t_cuefile* file)
         object_error(m_owner, "%s: out of memory loading cue %d", object_classname(m_owner)->name, kept.number);
 }
 
-void CueList::begin_with(const KeptCues& kept)
+bool KeptCues::is_like(const KeptCues& other) const
 {
+    auto is_same_cue = [](const Cue& a, const Cue& b) {
+        auto settings = [](const t_cuesound& s) {
+            return std::tuple(s.first, s.end, s.direction_mode, s.speed, s.sustain_mode, s.sustain_first, s.sustain_end);
+        };
+        return a.number == b.number && a.file == b.file && settings(a.sound) == settings(b.sound);
+    };
+    return current == other.current && std::ranges::equal(files, other.files, {}, &File::name, &File::name)
+        && std::ranges::equal(cues, other.cues, is_same_cue);
+}
+
+bool CueList::begin_with(const KeptCues& kept)
+{
+    if (state().is_like(kept))
+        return false;
+    set_current_file(nullptr);
+    clear({});
     std::vector<t_cuefile*> files;
     for (auto& file : kept.files)
         files.push_back(open_again(file));
@@ -408,6 +425,7 @@ void CueList::begin_with(const KeptCues& kept)
     for (auto* file : files)
         if (file)
             close_unless_used(file);
+    return true;
 }
 
 FoundCue find_cue(const CueList& own, t_symbol* list_name, int32_t number)

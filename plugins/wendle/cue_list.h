@@ -28,6 +28,9 @@ struct KeptCues {
     std::vector<File> files;      // the one that was opened first stands first, and so with the cues
     std::vector<Cue> cues;
     size_t current = SIZE_MAX;
+
+    bool empty() const { return files.empty() && cues.empty(); }
+    bool is_like(const KeptCues& other) const;      // the same cues, which play the same
 };
 
 class CueList {
@@ -37,7 +40,8 @@ public:
     void close();
     void set_owner(t_object* owner);
     KeptCues state() const;
-    void begin_with(const KeptCues& kept);      // what can't be opened any more is posted, and left out
+    // False when the list is like that already. What can't be opened any more is posted, and left out.
+    bool begin_with(const KeptCues& kept);
 
     // Answers the messages by which code asks an owner for its cues and files. T has a member `cues`, or a pointer of that name.
     template<class T> static void add_messages(kiv::Class<T>& c);

@@ -109,8 +109,7 @@ void Player::begin_with(const Kept& kept)
     if (m_arguments.name != kept.name)
         set_name({ kept.name });
     with_playback([&](Playback& p) { static_cast<PlaybackSettings&>(p) = kept.settings; });
-    cues.begin_with(kept.cues);
-    if (has_file())
+    if (cues.begin_with(kept.cues) && has_file())
         load_first_cue();
 }
 

@@ -162,6 +162,128 @@ TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
     object_free(other);
 }
 
+// Whoever comes back brings what the name stood for, unless that has lived on or others have made something else of it.
+TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
+{
+    const struct {
+        std::string text, fill, fill_anew, clear, question;
+    } kinds[] = {
+        { "coll contents.name", "store 1 a", "store 1 b", "clear", "1" },
+        { "dict contents.name", "replace tempo 140", "replace tempo 60", "clear", "get tempo" },
+        { "value contents.name", "5", "6", "0", "bang" },
+        { "setclock contents.name", "set 70", "set 80", "set 0", "bang" },
+    };
+    for (auto& [text, fill, fill_anew, clear, question] : kinds) {
+        SCOPED_TRACE(text);
+        auto* elsewhere = t_jpatcher::create({});
+        auto* inner = static_cast<t_jpatcher*>(object_box("p inner")->object);
+        auto answer_after = [&](t_jbox* b, const std::string& messages) {
+            ask(b, messages);
+            return ask(b, question);
+        };
+        auto* other = object_box(text, inner);
+        auto* b = object_box(text, inner);
+        auto empty = ask(b, question), filled = answer_after(b, fill);
+        ASSERT_NE(filled, empty);
+
+        // Both together.
+        remove(patcher->boxes()[0]);
+        EXPECT_EQ(controller->undo(), 0);
+        inner = static_cast<t_jpatcher*>(patcher->boxes()[0]->object);
+        for (auto* each : inner->boxes())
+            EXPECT_EQ(ask(each, question), filled);
+
+        // Another song has an empty one meanwhile.
+        remove(patcher->boxes()[0]);
+        other = object_box(text, elsewhere);
+        EXPECT_EQ(ask(other, question), empty);
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(ask(other, question), filled);
+
+        // That one empties it, and it has lived on.
+        remove(patcher->boxes()[0]);
+        auto cleared = answer_after(other, clear);
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(ask(other, question), cleared);
+
+        // That one begins anew.
+        answer_after(other, fill);
+        remove(patcher->boxes()[0]);
+        object_free(other);
+        auto anew = answer_after(other = object_box(text, elsewhere), fill_anew);
+        EXPECT_NE(anew, filled);
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(ask(other, question), anew);
+        object_free(elsewhere);
+        remove(patcher->boxes()[0]);
+        posted();
+    }
+}
+
+// Its loadbang fills the menu, and sets the level, the coll and whatever hears the abstraction.
+TEST_F(Contents, OutliveTheStartOfAnAbstraction)
+{
+    auto object = [](const char* id, const std::string& text, int x, const char* name = "newobj") {
+        return R"({"box": {"kivclass": ")" + std::string(name) + R"(", "id": ")" + id + R"(", "text": ")" + text
+            + R"(", "patching_rect": [)" + std::to_string(x) + ", 0, 50, 20]}}";
+    };
+    auto cord = [](const char* from, const char* to) {
+        return std::string(R"({"patchline": {"source": [")") + from + R"(", 0], "destination": [")" + to + R"(", 0]}})";
+    };
+    files.write("voice.kivpat",
+        R"({"patcher": {"boxes": [)" + object("start", "loadbang", 0) + "," + object("number", "64", 0, "message") + ","
+            + object("items", "items a b", 0, "message") + "," + object("forget", "clear", 0, "message") + ","
+            + object("menu", "", 0, "umenu") + "," + object("level", "int", 0) + "," + object("notes", "coll contents.voice", 0)
+            + "," + object("talks", "s #0-bus", 0) + "," + object("hears", "r #0-bus", 0) + "," + object("heard", "int", 0) + ","
+            + object("out", "", 0, "outlet") + R"(], "lines": [)" + cord("start", "number") + "," + cord("start", "items") + ","
+            + cord("start", "forget") + "," + cord("number", "level") + "," + cord("number", "out") + "," + cord("items", "menu")
+            + "," + cord("forget", "notes") + "," + cord("hears", "heard") + "]}}");
+    path_setdefault(files.path(""));
+    auto *outside = object_box("int"), *notes = object_box("coll contents.voice"), *voice = object_box("voice");
+    jpatcher_connectboxes(voice, patcher, 0, outside, 0, -1, 0);
+    auto inside = [&](const char* id) {
+        for (auto* b : patcher->boxes())
+            if (is_patcher(b->object))
+                return static_cast<t_jpatcher*>(b->object)->box_by_id(gensym(id));
+        return static_cast<t_jbox*>(nullptr);
+    };
+    auto state = [&] {
+        std::string text;
+        for (auto* id : { "level", "menu", "heard" })
+            text += ask(inside(id), "bang") + "; ";
+        return text + ask(outside, "bang") + "; " + ask(notes, "1") + "; " + ask(inside("notes"), "1");
+    };
+    ask(inside("menu"), "items a b; 1");
+    ask(inside("level"), "99");
+    ask(outside, "50");
+    ask(notes, "store 1 hello");
+    ask(inside("talks"), "7");
+    auto before = state();
+    EXPECT_EQ(before, "[0] 99; [1] b; [0] 1; [0] 7; [0] 50; [0] hello; [0] hello");
+    for (bool is_mended : { false, true }) {
+        if (is_mended) {
+            type(voice, "vvoice");
+            type(voice, "voice");
+            posted();
+        } else {
+            remove(voice);
+            EXPECT_EQ(controller->undo(), 0);
+        }
+        EXPECT_EQ(state(), before);
+        ask(inside("talks"), "8");      // both have the name that they had
+        EXPECT_EQ(ask(inside("heard"), "bang"), "[0] 8");
+        ask(inside("talks"), "7");
+        ask(inside("number"), "bang");      // which goes on to the outside
+        EXPECT_EQ(ask(outside, "bang"), "[0] 64");
+        ask(outside, "50");
+        ask(inside("level"), "99");
+        for (auto* b : patcher->boxes())
+            if (is_patcher(b->object))
+                voice = b;
+    }
+    path_setdefault(0);
+}
+
 // The same id stands for another box there.
 TEST_F(Contents, OfAPresetMoveNothingInAnotherPatcher)
 {

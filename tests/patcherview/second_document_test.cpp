@@ -90,12 +90,12 @@ TEST_F(SecondDocument, LeavesTheFirstItsAbstractions)
     EXPECT_EQ(abstraction(), nullptr);
     controller_of(first)->undo();
     ASSERT_TRUE(abstraction());
-    EXPECT_EQ(posted(), Texts { "7" });      // its load bang comes when it has its cords
+    EXPECT_EQ(posted(), Texts {});      // it starts before it has its cords to others: these have heard it already
     EXPECT_EQ(parameters(), Texts { "Amount" });
 
     edit("duplicate", { as_atom(static_cast<t_object*>(abstraction())), as_atom(static_cast<t_object*>(box("print"))) });
     ASSERT_TRUE(abstraction(1));
-    EXPECT_EQ(posted(), Texts { "7" });
+    EXPECT_EQ(posted(), Texts { "7" });      // the load bang of what is new comes when it has its cords
     EXPECT_EQ(parameters(), (Texts { "Amount", "Amount[1]" }));
 
     edit("entertext", { as_atom(static_cast<t_object*>(abstraction())), as_atom(0), as_atom(gensym("plus 3")) });

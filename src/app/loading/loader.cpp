@@ -30,6 +30,7 @@
 #include "files/search/object_names.h"
 #include "graphics/drawing/display.h"
 #include "objects/control/opened.h"
+#include "patcher/document/contents.h"
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
@@ -446,7 +447,10 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
         return nullptr;
     if (file.type == file_type("iLaF"))
         return make_from_plugin(file, name, arguments);
-    auto* made = load({ file.name, file.path, file.type }, argpad(arguments), false, sym::hash_P->thing);
+    auto padded = argpad(arguments);
+    if (int32_t number = ContentsToCome::abstraction_number())
+        padded[0] = as_atom(number);
+    auto* made = load({ file.name, file.path, file.type }, padded, false, sym::hash_P->thing);
     if (is_patcher(made))
         static_cast<t_jpatcher*>(made)->set_class();
     return made;

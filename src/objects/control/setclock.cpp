@@ -1,7 +1,6 @@
 // setclock: a time with a name, which other boxes' clocks can wait for.
 #include "system/scheduler/setclock.h"
 
-#include <kiv/contents.h>
 #include <kiv/post.h>
 
 #include <vector>
@@ -64,5 +63,5 @@ void setclock_initclass()
         .raw<setclock_unset>("unset")
         .raw<list_clients>("dblclick")
         .raw<assist<texts>>("assist");
-    kiv::keep_contents<&t_setclock::state, &t_setclock::set_state>(c);
+    kiv::keep_shared_contents<t_setclock::namesakes, &t_setclock::state, &t_setclock::set_state>(c);
 }

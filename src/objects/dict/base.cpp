@@ -45,8 +45,8 @@ void t_dict::begin(kiv::Atoms arguments)
     if (!m_dictionary)
         set_name(chosen);
 
-    bool may_replace = !box_is_copy();
-    auto takes_entries = [&] { return may_replace || dictionary_getentrycount(reference().get()) == 0; };
+    bool may_replace = !box_is_copy(), has_contents = box_comes_back();
+    auto takes_entries = [&] { return !has_contents && (may_replace || dictionary_getentrycount(reference().get()) == 0); };
     if (auto* data = dictionary_in(saved, sym::data); data && takes_entries())
         dictionary_clone_to_existing(data, reference().get());
     if (leading.size() > 1 && takes_entries())
@@ -80,6 +80,9 @@ OwnedDictionary t_dict::reference() const
 
 void t_dict::take(OwnedDictionary d, t_symbol* new_name)
 {
+    namesakes.remove(this);
+    if (d)
+        namesakes.add(this, new_name);
     Locked locked(m_lock);
     m_name = new_name;
     m_dictionary.swap(d);
@@ -99,20 +102,6 @@ void t_dict::set_name(t_symbol* new_name)
         shared.reset(dictobj_register(dictionary_new(), &new_name));
     }
     take(std::move(shared), new_name);
-}
-
-bool t_dict::is_alone() const
-{
-    for (auto* x : elements<t_dict>(all_dicts()))
-        if (x != this && x->name() == name())
-            return false;
-    return true;
-}
-
-void t_dict::set_entries(const Entries& former)
-{
-    if (is_alone())
-        dictionary_clone_to_existing(former.copy.get(), reference().get());
 }
 
 static size_t size_of(t_dictionary* d)

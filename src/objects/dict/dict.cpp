@@ -278,7 +278,7 @@ void dict_initclass()
         .about({ .label = "Name", .category = "Dictionary", .marks = "basic save" })
         .attribute<&Dict::embed>("embed")
         .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
-    kiv::keep_contents<&t_dict::entries, &t_dict::set_entries>(dict);
+    kiv::keep_shared_contents<t_dict::namesakes, &t_dict::entries, &t_dict::set_entries>(dict);
     kiv::Class<Dictwrap> c("dictwrap", sym::nobox);
     c.on<&Dictwrap::clear_all>("clear")
         .on<&Dictwrap::with_name<&t_dict::remove>>("remove")

@@ -7,6 +7,7 @@
 #include <kiv/box.h>
 #include <kiv/dictionary.h>
 #include <kiv/memory.h>
+#include <kiv/namesakes.h>
 
 #include <atomic>
 #include <memory>
@@ -24,13 +25,15 @@ struct t_dict : kiv::Object {
     void set_name(t_symbol* new_name);      // empty: a name that nobody has
     void notify_modified();
 
-    // What the history of Undo keeps. It comes back unless others have the name by now: what they stored since stays.
+    // What the history of Undo keeps.
     struct Entries {
         size_t bytes() const;      // about
+        bool empty() const { return dictionary_getentrycount(copy.get()) == 0; }
         std::shared_ptr<t_dictionary> copy;
     };
     Entries entries() const { return { OwnedDictionary(dictionary_clone(reference().get())) }; }
-    void set_entries(const Entries& former);
+    void set_entries(const Entries& former) { dictionary_clone_to_existing(former.copy.get(), reference().get()); }
+    static inline kiv::Namesakes<t_dict> namesakes;
 
     // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,
     // and nobody holds two that have nothing to do with each other.
@@ -67,7 +70,6 @@ struct t_dict : kiv::Object {
     std::atomic<bool> has_given_name = false;      // by its attribute, not by the text that made it
 
 private:
-    bool is_alone() const;      // nobody else has the name
     void take(OwnedDictionary d, t_symbol* new_name);
     bool take_edited_text(char* reason);
     void end_editing();

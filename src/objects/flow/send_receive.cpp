@@ -199,6 +199,8 @@ CriticalRegion& value_region = *new CriticalRegion;      // for the atoms that r
 
 class Value : public kiv::Object {
 public:
+    static inline kiv::Namesakes<Value> s_all;
+
     static Value* create(kiv::Atoms arguments)
     {
         if (arguments.empty() || arguments[0].type != ATOM_SYMBOL) {
@@ -214,7 +216,7 @@ public:
     {
         bool is_alone = !s_all.newest(relay->name);
         s_all.add(this, relay->name);
-        if (!atoms.empty() && (is_alone || !box_is_copy()))
+        if (!atoms.empty() && (is_alone || !box_is_copy()) && !box_comes_back())
             store(atoms);
     }
     void closed()
@@ -233,11 +235,7 @@ public:
         Locked lock(value_region);
         return { m_relay->atoms, m_relay->atoms + m_relay->atomcount };
     }
-    void take_back(const std::vector<t_atom>& atoms)      // what others have stored meanwhile stays
-    {
-        if (!s_all.newest(m_relay->name, this))
-            store(atoms);
-    }
+    void set_value(const std::vector<t_atom>& atoms) { store(atoms); }
     void take_int(int32_t value) { store(atoms_of(value)); }
     void take_float(double value) { store(atoms_of(value)); }
     void take_symbol(t_symbol* value) { store(atoms_of(sym::symbol, value)); }
@@ -264,8 +262,6 @@ private:
             through_setatomcount(m_relay, int32_t(atoms.size()));
         std::copy_n(atoms.begin(), m_relay->atomcount, m_relay->atoms);
     }
-
-    static inline kiv::Namesakes<Value> s_all;
 
     t_through* m_relay;
     t_outlet* m_out;
@@ -318,5 +314,5 @@ void sendreceive_initclass()
         .on<&Value::anything>("anything")
         .raw<ignore_double_click>("dblclick")
         .raw<&Value::assist>("assist");
-    kiv::keep_contents<&Value::value, &Value::take_back>(value);
+    kiv::keep_shared_contents<Value::s_all, &Value::value, &Value::set_value>(value);
 }

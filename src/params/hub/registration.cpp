@@ -272,10 +272,13 @@ void param_object_loadfn(P* p)
     }
     EventContext context(EVENTCONTEXT_REMOTE, p);
     t_symbol *longname = p->longname, *shortname = p->shortname;
+    bool has_value = p->initial_applied;
     enter_hub(hub, p);
     p->initialized = true;
-    if (needs_initial_value(hub, p))
+    if (!has_value && needs_initial_value(hub, p)) {
+        p->initial_applied = true;
         set_owner_value(p, p->read(&P::initial));
+    }
     read_automation_state(hub, p);
     if (p->longname != longname)
         object_attr_touch(p, sym::parameter_longname);

@@ -1,6 +1,7 @@
 // The life of a parameter object, and what it hears from its box.
 #include "params/model/parameter.h"
 
+#include <kiv/contents.h>
 #include <kiv/scheduler.h>
 
 #include "core/attributes/attribute.h"
@@ -27,6 +28,7 @@ t_param_object::t_param_object(t_object* owner)
 {
     object_obex_storeflags(this, sym::hash_S, scheduler_fromobject(owner), OBJPTR_DATA);
     set_extra_flags(this, Extra::ATTACHED_TO_ITSELF);
+    initial_applied = box_comes_back();
     object_attach_byptr_register(owner, this, sym::nobox);
 }
 

@@ -104,7 +104,7 @@ struct t_param_object : kiv::Object {
     Atomic<int32_t> busy = 0;      // updates in progress
     Atomic<int32_t> autoclient_count = 0;
     Atomic<bool> accept_during_restore = true;
-    Atomic<bool> initial_applied = false;      // by a restore
+    Atomic<bool> initial_applied = false;      // or the parameter came back with the value that it had
     Atomic<bool> is_on_ramp_list = false;
     Atomic<t_clock*> update_clock = nullptr;      // retries an update that the limit held back
     kiv::QueueElement update_qelem;

@@ -104,7 +104,10 @@ public:
         if (made)
             remember_typed(name);
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
-        set_contents(this, bogus ? kept.get() : former_contents);
+        if (bogus)
+            set_contents(this, kept.get());
+        else if (is_mended)
+            bring_back(this, former_contents);
     }
 
     t_object* drag_target(int32_t) { return object; }

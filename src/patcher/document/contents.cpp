@@ -12,6 +12,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
@@ -25,6 +26,7 @@ struct Names {
     t_symbol* getcontents = gensym("getcontents");
     t_symbol* setcontents = gensym("setcontents");
     t_symbol* getcontentsize = gensym("getcontentsize");
+    t_symbol* number = gensym("number");      // of an abstraction, in its contents
 };
 const Names& names()
 {
@@ -121,6 +123,17 @@ t_object* ContentsToCome::of_inner(t_dictionary* box)
     return contents;
 }
 
+int32_t ContentsToCome::abstraction_number()
+{
+    int32_t number = 0;
+    if (object_classname_compare(s_innermost, sym::dictionary))
+        dictionary_getlong(static_cast<t_dictionary*>(s_innermost), names().number, &number);
+    return number;
+}
+
+int32_t return_number() noexcept { return on_main_thread() ? CopyingBoxes::number() : 0; }
+int32_t contents_around_start() noexcept { return ContentsAroundStart::is_open(); }
+
 t_object* contents_of(t_jbox* b)
 {
     auto* x = object_of(b);
@@ -129,7 +142,7 @@ t_object* contents_of(t_jbox* b)
     auto size = method_for_code(contents, names().getcontentsize);
     const void* whose = contents;
     int64_t bytes = size ? kiv::call(size, contents, &whose) : 0;
-    return bytes > 0 ? kiv::make<LargeContents>(contents, whose, bytes) : contents;
+    return bytes > 0 && !ContentsAroundStart::is_open() ? kiv::make<LargeContents>(contents, whose, bytes) : contents;
 }
 
 void set_contents(t_jbox* b, t_object* contents)
@@ -139,6 +152,13 @@ void set_contents(t_jbox* b, t_object* contents)
     auto* x = object_of(b);
     if (auto set = method_for_code(x, names().setcontents); set && is_object(contents))
         kiv::call(set, x, contents);
+}
+
+void bring_back(t_jbox* b, t_object* contents)
+{
+    set_contents(b, contents);
+    if (auto* returning = Edit::returning(); returning && CopyingBoxes::origin() == CopyingBoxes::HISTORY)
+        returning->add(b, contents);
 }
 
 // ---- patchers -------------------------------------------------------------------------------------------------------
@@ -158,7 +178,9 @@ static t_dictionary* document_of(t_jpatcher* p)
 static t_object* contents_of_patcher(t_jpatcher* p)
 {
     auto* d = dictionary_new();
-    if (p->is_abstraction && (p->dirty || p->was_restored))
+    if (p->is_abstraction && !p->arguments.empty())
+        dictionary_appendlong(d, names().number, atom_getlong(&p->arguments[0]));
+    if (p->is_abstraction && (p->dirty || p->was_restored) && !ContentsAroundStart::is_open())
         dictionary_appenddictionary(d, sym::patcher, document_of(p));
     auto* boxes = dictionary_new();
     for (auto* b : p->boxes())
@@ -182,7 +204,7 @@ static void change_into(t_jpatcher* p, t_dictionary* document)
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
     auto* d = object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
-    if (auto* changed = dictionary_in(d, sym::patcher)) {
+    if (auto* changed = dictionary_in(d, sym::patcher); changed && !ContentsAroundStart::is_open()) {
         ContentsToCome held(contents);
         change_into(p, changed);
     }

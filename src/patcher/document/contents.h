@@ -8,6 +8,7 @@
 
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
 void set_contents(t_jbox* b, t_object* contents);      // of a box that was made anew; null does nothing
+void bring_back(t_jbox* b, t_object* contents);        // the same within an Edit, which may start it
 
 // The bytes that all kept contents may take together. Beyond them the oldest boxes come back without.
 inline int64_t most_contents = int64_t(1) << 30;
@@ -29,11 +30,27 @@ public:
     ContentsToCome& operator=(const ContentsToCome&) = delete;
 
     static t_object* innermost() { return s_innermost; }      // null when nothing is known
+    static int32_t abstraction_number();                      // what "#0" stands for in the one that is made; 0 for a new number
 
 private:
     static t_object* of_inner(t_dictionary* box);
     t_object* m_outer;
     static inline t_object* s_innermost = nullptr;
+};
+
+// A scope around the contents that are taken just before a start, or set after it (returning_boxes.h): patchers that were edited are
+// there already, with all of their boxes.
+class ContentsAroundStart {
+public:
+    ContentsAroundStart() { s_is_open = true; }
+    ~ContentsAroundStart() { s_is_open = false; }
+    ContentsAroundStart(const ContentsAroundStart&) = delete;
+    ContentsAroundStart& operator=(const ContentsAroundStart&) = delete;
+
+    static bool is_open() { return s_is_open; }
+
+private:
+    static inline bool s_is_open = false;
 };
 
 void add_contents_messages(t_class* c);      // to the class of patchers

@@ -190,8 +190,14 @@ Edit::~Edit()
     if (!m_is_outermost)
         return;
     s_outermost = nullptr;
+    if (m_loads.empty())
+        return;
+    EventContext context(
+        EVENTCONTEXT_LOADING, nullptr, EVENTVARIANT_LOADBANG);      // so that no memory of a freed box is used again
+    m_returning.before_start();
     for (auto& load : m_loads)
         start(load);
+    m_returning.after_start();
 }
 
 LoadsSetAside::LoadsSetAside()

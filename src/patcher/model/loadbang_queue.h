@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/messages/working_for.h"
+#include "patcher/model/returning_boxes.h"
 
 inline char is_loadbang_always_sent = 0;      // whatever keys are down
 
@@ -30,12 +31,15 @@ public:
     Edit(const Edit&) = delete;
     Edit& operator=(const Edit&) = delete;
 
+    static ReturningBoxes* returning() { return s_outermost ? &s_outermost->m_returning : nullptr; }
+
 private:
     friend class Loading;
     friend class LoadsSetAside;
     WorkingFor m_edited;
     bool m_is_outermost;
     std::vector<FinishedLoad> m_loads;
+    ReturningBoxes m_returning;
     static inline Edit* s_outermost = nullptr;
 };
 
@@ -48,17 +52,21 @@ public:
     explicit CopyingBoxes(Origin origin = s_origin == NONE ? SAME_PATCHER : s_origin)
         : m_outer(std::exchange(s_origin, origin))
     {
+        if (origin == HISTORY && m_outer != HISTORY)
+            ++s_number;
     }
     ~CopyingBoxes() { s_origin = m_outer; }
     CopyingBoxes(const CopyingBoxes&) = delete;
     CopyingBoxes& operator=(const CopyingBoxes&) = delete;
 
-    static Origin origin() { return s_origin; }      // NONE: a document that is opened, or a new box
+    static Origin origin() { return s_origin; }                                 // NONE: a document that is opened, or a new box
+    static int32_t number() { return s_origin == HISTORY ? s_number : 0; }      // of what comes back together
 
 private:
     friend class LoadsSetAside;
     Origin m_outer;
     static inline Origin s_origin = NONE;
+    static inline int32_t s_number = 0;
 };
 
 // A scope around the loading of a document.

@@ -80,8 +80,8 @@ int32_t t_jpatcher::new_object(t_symbol*, kiv::Atoms atoms, t_atom* answer)
     Edit edit(this);
     ContentsToCome held(contents);
     auto* made = d ? make_box(d) : nullptr;
-    if (is_object(made) && contents)
-        set_contents(made, contents);
+    if (is_object(made))
+        bring_back(made, contents);
     *answer = as_atom(static_cast<t_object*>(made));
     return made ? 0 : -1;
 }

@@ -71,6 +71,7 @@ t_setclock::t_setclock(t_symbol* name, t_symbol* mode_name, double divisor)
         return;
     }
     all.push_back(this);
+    namesakes.add(this, name);
     if (!m_owner)
         take_name();
 }
@@ -97,6 +98,7 @@ void t_setclock::closed()
     }
     drop_clocks(waiting);
     std::erase(all, this);
+    namesakes.remove(this);
     for (auto* other : all)
         if (other->m_master == this)
             other->m_master = nullptr;
@@ -110,6 +112,7 @@ void t_setclock::closed()
         if (other->m_owner == this)
             other->m_owner = *heir;
     (*heir)->take_name();
+    namesakes.begin_anew(name);
 }
 
 t_setclock::~t_setclock() { object_free(m_clock); }
@@ -226,6 +229,8 @@ void t_setclock::follow(t_symbol* other)
 
 t_setclock::Kept t_setclock::state()
 {
+    if (m_owner)
+        return m_owner->state();
     Locked running(hooks.run_lock(this));
     return { time, divisor, interval, as_setclock(m_master) ? m_master->name : sym::empty };
 }
@@ -233,7 +238,7 @@ t_setclock::Kept t_setclock::state()
 void t_setclock::set_state(const Kept& kept)
 {
     if (m_owner)
-        return;
+        return m_owner->set_state(kept);
     {
         Locked running(hooks.run_lock(this));
         divisor = kept.divisor;

@@ -3,6 +3,7 @@
 // takes over when it goes.
 #pragma once
 
+#include <kiv/namesakes.h>
 #include <kiv/outlet.h>
 #include <kiv/setclock.h>
 
@@ -29,13 +30,15 @@ struct t_setclock : t_object {
     void follow(t_symbol* name);      // whose time drives this one; the empty symbol: the scheduler's
     void update();
 
-    // What messages have set. Who shares the time of another leaves it alone.
+    // What messages have set, of whoever keeps the name's time.
     struct Kept {
         double time, divisor, interval;
         t_symbol* master;
+        bool empty() const { return time == 0; }
     };
     Kept state();
     void set_state(const Kept& kept);
+    static inline kiv::Namesakes<t_setclock> namesakes;
 
     t_symbol* name;
     t_symbol* mode_name;
