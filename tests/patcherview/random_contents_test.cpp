@@ -40,7 +40,13 @@ protected:
     void SetUp() override
     {
         EditedPatcherTest::SetUp();
-        files.write("random.knob.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "coll"}}]}})");
+        // It empties its coll when it starts.
+        files.write("random.knob.kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "coll #0-notes", "id": "notes"}},
+            {"box": {"kivclass": "newobj", "text": "loadbang", "id": "start"}},
+            {"box": {"kivclass": "message", "text": "clear", "id": "clear"}}],
+            "lines": [{"patchline": {"source": ["start", 0], "destination": ["clear", 0]}},
+            {"patchline": {"source": ["clear", 0], "destination": ["notes", 0]}}]}})");
         path_setdefault(files.path(""));
         other = t_jpatcher::create({});
         for (auto& kind : kinds)
@@ -90,7 +96,7 @@ protected:
         for (auto* b : p->boxes()) {
             if (is_patcher(b->object)) {
                 auto* inner = static_cast<t_jpatcher*>(b->object);
-                if (inner->box_count() == (inner->is_abstraction ? 1 : 0)) {
+                if (inner->box_count() == (inner->is_abstraction ? 3 : 0)) {
                     newobject_fromboxtext(kinds[below(std::size(kinds))].text, inner);
                     inner->dirty = 1;
                     posted();
