@@ -284,6 +284,30 @@ TEST_F(Contents, OutliveTheStartOfAnAbstraction)
     path_setdefault(0);
 }
 
+// What a box has made of its file comes back, also when the file has gone.
+TEST_F(Contents, NeedNoFile)
+{
+    const struct {
+        std::string text, file, fill, question;
+    } cases[] = {
+        { "dict contents.file", "song.json", "set tempo 140", "get tempo" },
+        { "seq", "notes.txt", "record; 144; 60; 100; 128; 60; 0; stop", "print" },
+    };
+    for (auto& [text, file, fill, question] : cases) {
+        files.write(file, file == "song.json" ? R"({"tempo": 100})" : "0 144 60 100;\n");
+        auto* b = object_box(text + ' ' + files.name + '/' + file);
+        posted();      // what is read
+        ask(b, fill);
+        auto filled = ask(b, question);
+        remove(b);
+        files.write(file, "no such data");
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(posted(), std::vector<std::string> {}) << text;
+        EXPECT_EQ(ask(patcher->boxes()[0], question), filled);
+        remove(patcher->boxes()[0]);
+    }
+}
+
 // The same id stands for another box there.
 TEST_F(Contents, OfAPresetMoveNothingInAnotherPatcher)
 {

@@ -83,7 +83,7 @@ void Follow::take_arguments(kiv::Atoms atoms)
     if (atoms.size() > 0) {
         if (atoms[0].type != ATOM_SYMBOL)
             object_error(this, "bad filename");
-        else if (!read_named(atoms[0].s))
+        else if (!begin_with(atoms[0].s))
             object_error(this, "couldn't read %s", atoms[0].s->name);
     }
     if (atoms.size() > 1) {

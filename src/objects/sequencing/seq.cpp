@@ -14,7 +14,7 @@ public:
     static Seq* create(kiv::Atoms atoms)
     {
         auto* x = kiv::make<Seq>();
-        if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && !x->read_named(atoms[0].s))
+        if (!atoms.empty() && atoms[0].type == ATOM_SYMBOL && !x->begin_with(atoms[0].s))
             object_post(x, "%s: can't open", atoms[0].s->name);
         return x;
     }

@@ -45,6 +45,7 @@ public:
     void dump();
 
     bool read_named(t_symbol* name);      // looks for the file, without a dialog
+    bool begin_with(t_symbol* name);      // the file that the box names; what comes back has its notes already
 
     MidiSequence sequence();
     void set_sequence(MidiSequence sequence);

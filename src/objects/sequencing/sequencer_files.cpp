@@ -69,6 +69,14 @@ bool Sequencer::read_named(t_symbol* file)
     return true;
 }
 
+bool Sequencer::begin_with(t_symbol* name)
+{
+    if (!box_comes_back())
+        return read_named(name);
+    m_file_name = gensym(std::string(last_component(name->name)).c_str());
+    return true;
+}
+
 bool Sequencer::read_found(const char* name, t_pathid path, uint32_t type)
 {
     if (std::ranges::find(readable, type) == std::end(readable)) {

@@ -126,7 +126,7 @@ t_object* ContentsToCome::of_inner(t_dictionary* box)
 int32_t ContentsToCome::abstraction_number()
 {
     int32_t number = 0;
-    if (object_classname_compare(s_innermost, sym::dictionary))
+    if (CopyingBoxes::origin() == CopyingBoxes::HISTORY && object_classname_compare(s_innermost, sym::dictionary))
         dictionary_getlong(static_cast<t_dictionary*>(s_innermost), names().number, &number);
     return number;
 }
