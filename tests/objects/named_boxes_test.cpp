@@ -38,7 +38,7 @@ TEST(NamedBoxes, OnlyAReceiverWithoutANameHasAnInlet)
     EXPECT_FALSE(has_inlet(later));
 }
 
-TEST(NamedBoxes, CantShareANameWithAnotherObject)
+TEST(NamedBoxes, NeedANameThatNoOtherObjectHas)
 {
     start_core();
     Box holder("int"), receive("receive free");
@@ -47,6 +47,9 @@ TEST(NamedBoxes, CantShareANameWithAnotherObject)
         EXPECT_FALSE(Box(text).x);
     receive.send("set taken");
     EXPECT_EQ(Texts(4, "taken: already exists"), posted());
+    for (auto* text : { "send \"\"", "value \"\" 5" })
+        EXPECT_FALSE(Box(text).x);
+    EXPECT_EQ(Texts(2, "send, receive and value need a name"), posted());
     EXPECT_EQ("[0] 1", Box("send free").send("1"));
     gensym("taken")->thing = nullptr;
 }

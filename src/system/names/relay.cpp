@@ -277,17 +277,22 @@ void t_through::closed()
 static t_through* take_relay(t_symbol* name, t_through* made)
 {
     Locked lock(region);
-    if (!name->thing && made)
-        std::atomic_ref(name->thing) = static_cast<t_object*>(made);
-    if (object_class(name->thing) != kiv::class_of<t_through>)
+    auto* thing = std::atomic_ref(name->thing).load();
+    if (!thing && made)
+        std::atomic_ref(name->thing) = thing = made;
+    if (object_class(thing) != kiv::class_of<t_through>)
         return nullptr;
-    auto* x = static_cast<t_through*>(name->thing);
+    auto* x = static_cast<t_through*>(thing);
     ++x->count;
     return x;
 }
 
 t_through* through_new(t_symbol* name)
 {
+    if (name == sym::empty) {      // each event clears what stands under that
+        error("send, receive and value need a name");
+        return nullptr;
+    }
     if (auto* x = take_relay(name, nullptr))
         return x;
     t_through* made = name->thing ? nullptr : kiv::make<t_through>(name, nullptr);

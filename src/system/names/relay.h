@@ -50,7 +50,7 @@ struct t_through : t_object {
     kiv::Clock clock;
 };
 
-// The relay of a name, with one owner more. Null, and an error, when the name belongs to something else.
+// The relay of a name, with one owner more. Null, and an error, when the name is empty or belongs to something else.
 t_through* through_new(t_symbol* name);
 void through_release(t_through* x);
 
