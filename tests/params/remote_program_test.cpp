@@ -116,7 +116,8 @@ void drive(Copy& copy, const std::string& address)
     ASSERT_TRUE(listens(address));
     ASSERT_EQ(request(address, "object_get \"kiv\"").receive(), first_id);
     EXPECT_EQ(request(address, "object_method_typed 1 openfile p \"" + copy.home.name + "/hear.kivpat\"").receive(), done);
-    EXPECT_EQ(request(address, "object_method_typed 1 handleremotesend ear int 4711").receive(), done);
+    for (auto* message : { "int", "float", "int 4711" })      // the first two lack their number
+        EXPECT_EQ(request(address, "object_method_typed 1 handleremotesend ear " + std::string(message)).receive(), done);
     EXPECT_TRUE(copy.says("4711"));
     EXPECT_EQ(request(address, "object_method_typed 1 quit").receive(), done);
     EXPECT_EQ(copy.exit_status(), 0);

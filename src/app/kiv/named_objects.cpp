@@ -51,9 +51,11 @@ void handleremotesend(t_symbol*, kiv::Atoms atoms)
     auto* thing = atoms.size() < 2 ? nullptr : atom_getsym(&atoms[0])->thing;
     if (!is_object(thing) || class_of(thing) != kiv::class_of<t_through>)
         return;
+    auto* selector = atom_getsym(&atoms[1]);
     auto rest = atoms.subspan(2);
-    through_sendit(
-        static_cast<t_through*>(thing), { atom_getsym(&atoms[1]), int32_t(rest.size()), rest.data() }, nullptr, nullptr);
+    if (rest.empty() && (selector == sym::int_ || selector == sym::float_))
+        return;      // there is no number to send
+    through_sendit(static_cast<t_through*>(thing), { selector, int32_t(rest.size()), rest.data() }, nullptr, nullptr);
 }
 
 void midi(t_symbol*, kiv::Atoms atoms)
