@@ -1,12 +1,14 @@
-// The keyboard's and the mouse's state, as the X server knows it. A connection of its own lets any thread ask; an answer is
-// cached for a moment, since questions may come thousands of times a second.
+// The keyboard's and the mouse's state, as the X server knows it. Only the main thread asks, over a connection of its own, and it asks
+// in each pass of its queue. All others get the last answer, since the server may take long. An answer holds for a moment, since
+// questions may come thousands of times a second.
 #include <xcb/xcb.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
-#include <mutex>
 
+#include "core/base/critical.h"
+#include "core/base/thread_state.h"
 #include "system/desktop/input_state.h"
 #include "system/scheduler/systimer.h"
 
@@ -28,7 +30,6 @@ public:
     InputState state()
     {
         constexpr double soon = 10;      // milliseconds
-        std::lock_guard lock(m_region);
         if (double now = raw_time(); is_there() && now - m_asked > soon) {
             m_asked = now;
             m_state = ask();
@@ -38,7 +39,6 @@ public:
 
     void move_pointer(int32_t x, int32_t y)
     {
-        std::lock_guard lock(m_region);
         if (!is_there())
             return;
         xcb_warp_pointer(m_display, XCB_NONE, m_root, 0, 0, 0, 0, int16_t(x), int16_t(y));
@@ -87,7 +87,6 @@ private:
         };
     }
 
-    std::mutex m_region;
     xcb_connection_t* m_display;
     xcb_window_t m_root = 0;
     uint8_t m_period = 0;
@@ -97,11 +96,23 @@ private:
 
 DisplayInput& input()
 {
-    static DisplayInput& input = *new DisplayInput;      // other threads may ask until the very end
+    static DisplayInput& input = *new DisplayInput;
     return input;
 }
 
+CriticalRegion& region = *new CriticalRegion;      // for the last answer; a leaf. Other threads may ask until the very end.
+InputState last_answer;
+
 }
 
-InputState display_inputstate() { return input().state(); }
+InputState display_inputstate()
+{
+    if (!on_main_thread()) {
+        Locked lock(region);
+        return last_answer;
+    }
+    auto answer = input().state();
+    Locked lock(region);
+    return last_answer = answer;
+}
 void display_movepointer(int32_t x, int32_t y) { input().move_pointer(x, y); }
