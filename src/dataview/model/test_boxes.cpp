@@ -1,6 +1,7 @@
 // Two boxes for trying data views by hand: "jdatatest" has a column of each kind, "fcb" is a grid of numbers.
 #include "dataview/model/test_boxes.h"
 
+#include <kiv/deferred.h>
 #include <kiv/jgraphics.h>
 #include <kiv/patcherview.h>
 #include <kiv/post.h>
@@ -13,6 +14,7 @@
 
 namespace {
 
+using kiv::on_main_thread;
 using Row = t_word;      // the number is the id
 
 void* id_of(Row row) { return reinterpret_cast<void*>(row); }
@@ -110,20 +112,20 @@ void DataTest::set_up()
         .raw<&DataTest::boxmouseenter>("boxmouseenter")
         .raw<&DataTest::boxmousemove>("boxmousemove")
         .raw<&DataTest::boxmouseleave>("boxmouseleave");
-    c.on<&DataTest::addcolumn>("addcolumn")
-        .on<&DataTest::deletecolumn>("deletecolumn")
+    c.on<on_main_thread<&DataTest::addcolumn>>("addcolumn")
+        .on<on_main_thread<&DataTest::deletecolumn>>("deletecolumn")
         .on<&DataTest::addrow>("addrow")
         .on<&DataTest::bang>("bang")
-        .on<&DataTest::colname>("colname")
-        .on<&DataTest::set_column<jcolumn_setvisible>>("setcolumnvisible")
-        .on<&DataTest::set_column<jcolumn_setdraggable>>("setcolumndraggable")
-        .on<&DataTest::set_column<jcolumn_setsortable>>("setcolumnsortable")
+        .on<on_main_thread<&DataTest::colname>>("colname")
+        .on<on_main_thread<&DataTest::set_column<jcolumn_setvisible>>>("setcolumnvisible")
+        .on<on_main_thread<&DataTest::set_column<jcolumn_setdraggable>>>("setcolumndraggable")
+        .on<on_main_thread<&DataTest::set_column<jcolumn_setsortable>>>("setcolumnsortable")
         .on<&DataTest::setcolumnresizable>("setcolumnresizable")
-        .on<&DataTest::set_column<jcolumn_sethideable>>("setcolumnhideable")
-        .on<&DataTest::set_column<jcolumn_setwidth>>("setcolumnwidth")
-        .on<&DataTest::editcell>("editcell")
-        .on<&DataTest::scrollstuff>("scrollstuff")
-        .on<&DataTest::setscroll>("setscroll")
+        .on<on_main_thread<&DataTest::set_column<jcolumn_sethideable>>>("setcolumnhideable")
+        .on<on_main_thread<&DataTest::set_column<jcolumn_setwidth>>>("setcolumnwidth")
+        .on<on_main_thread<&DataTest::editcell>>("editcell")
+        .on<on_main_thread<&DataTest::scrollstuff>>("scrollstuff")
+        .on<on_main_thread<&DataTest::setscroll>>("setscroll")
         .about("patching_rect", { .default_value = "0. 0. 320. 240." });
 }
 
@@ -293,12 +295,12 @@ void NumberGrid::set_up()
         .on<&NumberGrid::freepatcherview>(to_box::freepatcherview);
     c.on<&NumberGrid::addrow>("addrow")
         .on<&NumberGrid::deleterow>("deleterow")
-        .on<&NumberGrid::addcolumn>("addcolumn")
-        .on<&NumberGrid::deletecolumn>("deletecolumn")
+        .on<on_main_thread<&NumberGrid::addcolumn>>("addcolumn")
+        .on<on_main_thread<&NumberGrid::deletecolumn>>("deletecolumn")
         .on<&NumberGrid::setcell>("setcell")
         .on<&NumberGrid::list>("list")
         .on<&NumberGrid::bang>("bang")
-        .on<&NumberGrid::setscroll>("setscroll")
+        .on<on_main_thread<&NumberGrid::setscroll>>("setscroll")
         .about("patching_rect", { .default_value = "0. 0. 200. 200." });
 }
 
