@@ -10,6 +10,7 @@
 #include <kiv/window.h>
 
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "core/atoms/atom.h"
@@ -451,4 +452,35 @@ TEST_F(Windows, OfPatchersFollowAndAnswerWhatIsInside)
         EXPECT_EQ(box.heard(), "[0] window flags nogrow close nozoom nofloat minimize; [0] window size 20 30 320 230");
     }
     object_free(patcher);
+}
+
+// A subpatcher's box ends under the run lock, and the display may take long to answer.
+TEST_F(Windows, GoWhileTheClocksOfTheBoxAroundThemGoOn)
+{
+    struct Holder : kiv::Object {
+        void closed() { object_free(document); }
+        Document* document;
+    };
+    struct Shown : juce::Component {
+        void parentHierarchyChanged() override
+        {
+            if (clocks_go_on)
+                return;
+            std::thread([&] {
+                clocks_go_on = critical_tryenter(nullptr) == 0;
+                if (*clocks_go_on)
+                    critical_exit(nullptr);
+            }).join();
+        }
+        std::optional<bool> clocks_go_on;      // when it loses its window
+    };
+    kiv::Class<Holder>("test.window.holder");
+    auto* holder = kiv::make<Holder>();
+    holder->document = open();
+    Shown shown;
+    holder->document->component->addChildComponent(shown);
+    object_method(holder->document->window, sym::vis);
+    shown.clocks_go_on.reset();
+    object_free(holder);
+    EXPECT_EQ(shown.clocks_go_on, true);
 }

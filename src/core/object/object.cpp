@@ -7,9 +7,12 @@
 
 #include <atomic>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
+#include "core/base/critical.h"
 #include "core/base/post.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
@@ -214,17 +217,60 @@ static void tell_box(t_object* x)
         to_box::objectended(box, x);
 }
 
+// The run lock under which a box ends, with the boxes in it. Each thread knows its own, the innermost first.
+class EndingLock {
+public:
+    explicit EndingLock(t_critical region)
+        : m_region(region)
+        , m_outer(std::exchange(s_innermost, this))
+    {
+        critical_enter(m_region);
+    }
+    ~EndingLock()
+    {
+        critical_exit(m_region);
+        s_innermost = m_outer;
+    }
+    EndingLock(const EndingLock&) = delete;
+    EndingLock& operator=(const EndingLock&) = delete;
+
+private:
+    friend class EndingLocksLeft;
+    t_critical m_region;
+    const EndingLock* m_outer;
+    static inline constinit thread_local const EndingLock* s_innermost = nullptr;
+};
+
+EndingLocksLeft::EndingLocksLeft()
+    : m_innermost(std::exchange(EndingLock::s_innermost, nullptr))
+{
+    for (auto* lock = m_innermost; lock; lock = lock->m_outer)
+        critical_exit(lock->m_region);
+}
+
+EndingLocksLeft::~EndingLocksLeft()
+{
+    enter_again(m_innermost);
+    EndingLock::s_innermost = m_innermost;
+}
+
+void EndingLocksLeft::enter_again(const EndingLock* lock)
+{
+    if (!lock)
+        return;
+    enter_again(lock->m_outer);
+    critical_enter(lock->m_region);
+}
+
 static void end_life(t_object* x, Class* c)
 {
     object_notify(x, sym::willfree, nullptr);
     tell_box(x);
 
-    t_critical run_lock = nullptr;
+    std::optional<EndingLock> run_lock;
     bool is_box = c->flags & CLASS_FLAG_BOX;
-    if (is_box) {
-        run_lock = hooks.run_lock(x);
-        critical_enter(run_lock);
-    }
+    if (is_box)
+        run_lock.emplace(hooks.run_lock(x));
     ++frees_in_progress;
     end_registration(x);
     if (!is_box)      // without the lock a clock could still call what has been closed
@@ -238,8 +284,7 @@ static void end_life(t_object* x, Class* c)
     if (extra)
         release_extra(x, extra);
     --frees_in_progress;
-    if (is_box)
-        critical_exit(run_lock);
+    run_lock.reset();
 
     hooks.free_own_scheduler(x);      // last, since the run lock may belong to that scheduler
     __atomic_store_n(&x->magic, 0, __ATOMIC_RELEASE);

@@ -41,3 +41,17 @@ private:
 };
 
 bool has_ended(const t_object* x);      // or will end, once nobody keeps it any more
+
+// Boxes end under the run lock of their clocks. This is a scope in which the thread is out of it, for what takes long and concerns no
+// clock, such as taking a window down. The boxes that are ending still stand with all their cords then.
+class [[nodiscard]] EndingLocksLeft {
+public:
+    EndingLocksLeft();
+    ~EndingLocksLeft();
+    EndingLocksLeft(const EndingLocksLeft&) = delete;
+    EndingLocksLeft& operator=(const EndingLocksLeft&) = delete;
+
+private:
+    static void enter_again(const class EndingLock* lock);
+    const class EndingLock* m_innermost;
+};

@@ -12,6 +12,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/classes/class.h"
+#include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "graphics/drawing/convert.h"
@@ -63,7 +64,18 @@ t_jwind::t_jwind(t_object* owner)
 {
 }
 
-void t_jwind::closed() { window.reset(); }
+// A subpatcher's window goes while its box ends, and the music plays on until the display has answered.
+void t_jwind::closed()
+{
+    EndingLocksLeft clocks_go_on;
+    window.reset();
+}
+
+void t_jwind::invis(int32_t)
+{
+    EndingLocksLeft clocks_go_on;
+    window->hide();
+}
 
 // ---- lists of windows ---------------------------------------------------------------------------------------------------------
 

@@ -82,7 +82,7 @@ private:
     void next_window(t_symbol*, kiv::Atoms);
 
     void vis(int32_t) { window->show(); }
-    void invis(int32_t) { window->hide(); }
+    void invis(int32_t);
     void update_component() { window->updateContent(); }
     void set_fullscreen(t_object*, int32_t is_on) { window->setFillsScreen(is_on != 0); }
     void set_topmost(t_object*, int32_t is_on) { window->setTopmost(is_on != 0); }
