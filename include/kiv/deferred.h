@@ -10,6 +10,7 @@
 #include <kiv/box.h>
 #include <kiv/queue.h>
 
+#include <functional>
 #include <utility>
 
 namespace kiv {
@@ -39,7 +40,7 @@ template<auto Method, auto Defer, class T> struct DeferredMessage<Method, Defer,
         Defer(x, gimme_method<Method>, selector, argc, argv);
     }
 };
-template<auto Method, auto Defer, class T, class... Args> struct DeferredMessage<Method, Defer, void (T::*)(Args...)> {
+template<auto Method, auto Defer, class T, class... Args> struct DeferredArguments {
     static void send(t_object* x, Args... args)
     {
         Word atoms[] { Word(static_cast<typename Argument<Args>::Raw>(args))..., Word() };
@@ -50,7 +51,8 @@ private:
     static void receive(void* x, t_symbol*, int32_t, t_atom* atoms) { call(x, atoms, std::index_sequence_for<Args...>()); }
     template<size_t... index> static void call(void* x, const t_atom* atoms, std::index_sequence<index...>)
     {
-        (static_cast<T*>(static_cast<t_object*>(x))->*Method)(Args { value<typename Argument<Args>::Raw>(atoms + index) }...);
+        std::invoke(
+            Method, static_cast<T*>(static_cast<t_object*>(x)), Args { value<typename Argument<Args>::Raw>(atoms + index) }...);
     }
     template<class Raw> static Raw value(const t_atom* a)
     {
@@ -60,6 +62,21 @@ private:
             return atom_getfloat(a);
         else
             return atom_getlong(a);
+    }
+};
+template<auto Method, auto Defer, class T, class... Args> struct DeferredMessage<Method, Defer, void (T::*)(Args...)>
+    : DeferredArguments<Method, Defer, T, Args...> { };
+
+// Functions that take the object first.
+template<auto Function, auto Defer, class T, class... Args> struct DeferredMessage<Function, Defer, void (*)(T*, Args...)>
+    : DeferredArguments<Function, Defer, T, Args...> { };
+template<auto Function, auto Defer, class T> struct DeferredMessage<Function, Defer, void (*)(T*, t_symbol*, int32_t, t_atom*)> {
+    static void send(t_object* x, t_symbol* selector, int32_t argc, t_atom* argv) { Defer(x, receive, selector, argc, argv); }
+
+private:
+    static void receive(void* x, t_symbol* selector, int32_t argc, t_atom* argv)
+    {
+        Function(static_cast<T*>(static_cast<t_object*>(x)), selector, argc, argv);
     }
 };
 

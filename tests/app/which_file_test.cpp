@@ -23,8 +23,10 @@
 #include <vector>
 
 #include "app/lifecycle/waiting.h"
+#include "core/atoms/atombuf.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/dispatch.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "docs/projects/project.h"
 #include "docs/web/web_box.h"
@@ -412,6 +414,23 @@ TEST_F(WhichFile, IsTheOneBesideTheBoxWhoseAttributeNamesIt)
 
 // A page that was named from the patcher's folder moves with its document. One that was given by its whole address stays that one,
 // also in a copy that is pasted into another song.
+// A box of another song may have set the message off.
+TEST_F(WhichFile, IsTheOneBesideTheMessageThatNamesIt)
+{
+    for (auto* folder : { "one", "two" }) {
+        tree.write(std::string(folder) + "/song.kivpat", patcher());
+        tree.write(std::string(folder) + "/part.txt", "");
+    }
+    auto *here = object_named(open("one"), "finder"), *elsewhere = object_named(open("two"), "finder");
+    Binding shared(gensym("shared"), Shared::only);
+    t_atombuf* message = nullptr;
+    atombuf_parsetext(&message, "; shared find part.txt", 0);
+    WorkingFor other_song(elsewhere);
+    atombuf_eval(message, 0, nullptr, outlet_new(here, nullptr));
+    EXPECT_EQ(answer, full_name_in(tree.path("one"), ""));
+    atombuf_free(message);
+}
+
 TEST_F(WhichFile, IsSavedAsItWasNamed)
 {
     for (auto* page : { "one/pages/page 1.html", "one/pages/next.html", "library/help.html" })

@@ -36,4 +36,15 @@ protected:
 
 inline std::string example(const std::string& name) { return in_source_folder("examples/" + name); }
 
+// The question that is asked about a window, when it can be answered.
+inline Window dialog_of(Window asked_about)
+{
+    std::optional<Window> found;
+    wait_for(
+        "a dialog of " + asked_about.title(), [&] { return (found = active_window()) && found->transient_for() == asked_about; });
+    found->wait_until_drawn();
+    settle();
+    return *found;
+}
+
 }

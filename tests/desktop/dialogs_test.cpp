@@ -24,15 +24,6 @@ struct Dialogs : DesktopTest {
         return shown;
     }
 
-    static Window dialog_of(Window parent)
-    {
-        std::optional<Window> found;
-        wait_for("a dialog of " + parent.title(), [&] { return (found = active_window()) && found->transient_for() == parent; });
-        found->wait_until_drawn();
-        settle();
-        return *found;
-    }
-
     bool comes_to_hold(const std::string& file, const std::string& text)
     {
         return eventually([&] { return program.home.read(file) == text; });

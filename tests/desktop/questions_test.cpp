@@ -1,4 +1,6 @@
 // While anything waits for the user the music plays on, and what has asked may go.
+#include <regex>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -121,5 +123,35 @@ TEST_F(Questions, TheMusicPlaysOnWhileAButtonIsDownOrAMenuOpen)
         wait_until_gone(song);
         release();
         wait_for("the menus to go", [] { return popups().empty(); });
+    }
+}
+
+// A patcher that was opened under a name takes messages from clocks as it does from a person. What follows them in their text comes
+// after them, and the clocks don't wait.
+TEST_F(Questions, AClockMayPlaceCloseAndReplaceADocumentByItsName)
+{
+    auto song_file = program.home.write("song.kivpat", patcher("button"));
+    auto next_file = program.home.write("next.kivpat", patcher("toggle"));
+    for (bool by_clock : { false, true }) {
+        SCOPED_TRACE(by_clock ? "by a clock, with Overdrive" : "by hand");
+        program.send("kiv overdrive " + std::to_string(by_clock) + ";");
+        auto send = [&](std::string text) {
+            if (by_clock)
+                text = "beat say \"" + std::regex_replace(text, std::regex("[;,]"), "\\$&") + "\"";
+            program.send(text + ";");
+        };
+        send("kiv openfile song " + song_file + "; song window size 500 200 900 600, window exec");
+        auto song = window("song");
+        wait_for("the window to be placed", [&] { return song.area().x == 500 && song.area().width == 400; });
+        program.send("beat measure;");
+        send("song dirty 1, wclose; kiv openfile song " + next_file + "; song title last");
+        auto question = dialog_of(song);
+        expect_punctual_beats();
+        EXPECT_EQ(windows().back(), question);
+        click(question.at(-130, -24));      // "Close"
+        auto next = window("last");
+        wait_until_gone(song);
+        send("song wclose");
+        wait_until_gone(next);
     }
 }

@@ -5,6 +5,7 @@
 #include <kiv/uibox.h>
 
 #include <functional>
+#include <regex>
 #include <set>
 #include <string>
 #include <thread>
@@ -269,6 +270,50 @@ TEST_F(TwoThreads, AClockMayEditAPatcherByItsName)
     EXPECT_EQ(inner->box_count(), 0);
     sched_servicequeue();
     EXPECT_EQ(inner->box_count(), 1);
+}
+
+// What stands before the first message to a patcher is in time, and the rest keeps its order.
+TEST_F(TwoThreads, ATextOfMessagesGoesOnWhereThePatcherIsEdited)
+{
+    auto *source = add("source", 10), *b = add("b", 100);
+    Binding edited(gensym("edited"), patcher), named_source(gensym("source"), source), named_b(gensym("b"), b);
+    say(source, "set 2");
+    t_atombuf* text = nullptr;
+    atombuf_parsetext(&text,
+        "; b $1; edited script connect source 0 b 0, $2 disconnect nobody 0 b 0; source bang; b 3; edited script disconnect "
+        "source 0 b 0; "
+        "source bang; b $1",
+        0);
+    take_heard();
+    on_another_thread([&] {
+        t_atom arguments[] { as_atom(1), as_atom(gensym("script")) };
+        atombuf_eval(text, 2, arguments, nullptr);
+        atombuf_free(text);
+    });
+    auto numbers = [&] {
+        auto all = take_heard();
+        return std::regex_replace(all, std::regex("[a-z.]+ "), "");
+    };
+    EXPECT_EQ(numbers(), "b1 ");
+    sched_servicequeue();
+    EXPECT_EQ(numbers(), "b2 b3 b1 ");
+}
+
+// However its messages come there: through a cord to an inlet that has gone, or with the name of an object.
+TEST_F(TwoThreads, APatcherEditsItselfOnTheMainThread)
+{
+    auto *source = add("source", 10), *b = add("b", 100);
+    for (auto* message : { "script connect source 0 b 0", "connect b 0 source 0", "newex 10 10 50 0 button", "button 10 60 15 0",
+             "hidden toggle 10 90 15 0", "patcher 10 90 80 0 inner" }) {
+        SCOPED_TRACE(message);
+        size_t cords = patcher->lines().size();
+        int32_t boxes = patcher->box_count();
+        on_another_thread([&] { say(patcher, message); });
+        EXPECT_TRUE(patcher->lines().size() == cords && patcher->box_count() == boxes);
+        sched_servicequeue();
+        EXPECT_EQ(patcher->lines().size() + size_t(patcher->box_count()), cords + size_t(boxes) + 1);
+    }
+    EXPECT_EQ(source->place->cords.size(), b->place->cords.size());
 }
 
 TEST_F(TwoThreads, WhoTouchesWhatIsTheMainThreadsIsTold)

@@ -1,6 +1,7 @@
 // A box with a clock that beats every 5 ms. "measure" posts, after a second's beats, how late the latest of them was by the program's own
-// fault: the time that its threads, or the X server, have waited for a processor doesn't count, however busy the machine is. It is
-// reached under the name "beat".
+// fault: the time that its threads, or the X server, have waited for a processor doesn't count, however busy the machine is. "say" has the
+// next beat send the messages of a text, as a message box does that a clock plays. It is reached under the name "beat".
+#include <kiv/atombuf.h>
 #include <kiv/box.h>
 #include <kiv/clock.h>
 #include <kiv/post.h>
@@ -9,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
@@ -64,6 +66,7 @@ public:
         m_latest = 0;
         m_left = 200;
     }
+    void say(t_symbol* text) { m_text = text; }
 
 private:
     static constexpr int32_t period = 5;
@@ -73,6 +76,8 @@ private:
         double time = now() - waited_for_processor();
         double late = time - std::exchange(m_last, time) - period;
         m_clock.delay(period);
+        if (auto* text = m_text.exchange(nullptr))
+            send(text->name);
         if (m_left == 0)
             return;
         m_latest = std::max(m_latest, late);
@@ -80,6 +85,16 @@ private:
             post("latest beat: %d", int(m_latest));
     }
 
+    static void send(std::string text)
+    {
+        t_atombuf* messages = atombuf_new(0, nullptr);
+        char* begin = text.data();
+        atombuf_text(&messages, &begin, int32_t(text.size()));
+        atombuf_eval(messages, 0, nullptr, nullptr);
+        atombuf_free(messages);
+    }
+
+    std::atomic<t_symbol*> m_text = nullptr;
     double m_last = now() - waited_for_processor();
     double m_latest = 0;
     int32_t m_left = 0;
@@ -90,6 +105,6 @@ private:
 
 int kiv_main(void*)
 {
-    kiv::Class<Beat>("beat").on<&Beat::measure>("measure");
+    kiv::Class<Beat>("beat").on<&Beat::measure>("measure").on<&Beat::say>("say");
     return 0;
 }

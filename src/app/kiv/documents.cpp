@@ -15,6 +15,7 @@
 #include "app/services/export_image.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
+#include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "files/preferences/languages.h"
@@ -51,6 +52,15 @@ t_jpatcher* open_file(t_symbol* file, t_pathid path, bool reuses_window)
     return is_patcher(opened) ? static_cast<t_jpatcher*>(opened) : nullptr;
 }
 
+// A patcher that was closed needs its names no more, also while it is kept for the message that has closed it.
+void give_back_names()
+{
+    for (auto& [name, patcher] : named)
+        if (name->thing == patcher && has_ended(patcher))
+            name->thing = nullptr;
+    std::erase_if(kept_in_front, [](auto& entry) { return has_ended(entry.second); });
+}
+
 t_jpatcher* open_under_name(t_symbol* name, t_symbol* file, int32_t path, bool reuses_window = false)
 {
     static std::set<t_symbol*> names_in_progress;      // a patcher may ask for itself while it loads
@@ -68,6 +78,7 @@ t_jpatcher* open_under_name(t_symbol* name, t_symbol* file, int32_t path, bool r
 
 void openfile(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 {
+    give_back_names();
     auto* patcher = open_under_name(name, file, path);
     if (!patcher || name->thing)      // its own loadbang may have taken the name
         return;
@@ -78,6 +89,7 @@ void openfile(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 // With the file's own name, as the pages of the documentation send it, a window that shows the file already comes to the front.
 void openfilefront(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 {
+    give_back_names();
     if (auto found = kept_in_front.find(name); found != kept_in_front.end()) {
         found->second->vis();
         return;

@@ -12,10 +12,12 @@
 #include "app/services/open_external.h"
 #include "app/services/support_info.h"
 #include "core/atoms/known_symbols.h"
+#include "core/hooks.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
 #include "files/paths/path_table.h"
 #include "files/preferences/preferences.h"
+#include "patcher/model/patcher.h"
 #include "patcher/settings/to_inspected.h"
 
 namespace {
@@ -157,6 +159,15 @@ void kiv_sendreply(t_symbol* receiver, double value)
 
 // ---- set-up ------------------------------------------------------------------------------------------------------------
 
+// What follows in a text may be for the document that is opened, or follow from what was changed in it.
+static bool opens_or_changes_document(t_object* receiver, t_symbol* selector)
+{
+    static auto* openfilefront = gensym("openfilefront");
+    if (receiver == sym::kiv->thing)
+        return selector == sym::openfile || selector == openfilefront;
+    return is_patcher(receiver) || is_object_maker(receiver);
+}
+
 static constexpr KivMessage own_messages[] = {
     on_main_thread<show_preferences_folder>("showprefsfolder"),
     on_main_thread<kiv_copysupportinfotoclipboard>("copysupportinfotoclipboard", DOCUMENTED),
@@ -177,6 +188,7 @@ void kiv_initclass()
     preferences_definecore(kiv::class_of<KivObject>);
     overdrive_init();
     sym::kiv->thing = kiv::make<KivObject>();
+    hooks.is_for_main_thread = opens_or_changes_document;
     gensym("name+password")->thing = reinterpret_cast<t_object*>(jdialog_nameandpassword);      // a function, for plug-ins
     prastledummy_initclass();
     kiv_supportinfo_init();

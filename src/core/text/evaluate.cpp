@@ -6,13 +6,18 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/string.h"
 #include "core/atoms/symbol.h"
 #include "core/hooks.h"
+#include "core/messages/outlet.h"
+#include "core/messages/working_for.h"
+#include "core/object/object.h"
 #include "core/object/object_range.h"
 
 std::array<t_atom, 10> argpad(std::span<const t_atom> arguments)
@@ -42,6 +47,7 @@ class Evaluation {
 public:
     Evaluation(std::span<const t_atom> arguments, void* receiver, bool is_binbuf)
         : m_arguments(arguments)
+        , m_sender(static_cast<t_object*>(receiver))
         , m_receiver(receiver)
         , m_is_binbuf(is_binbuf)
     {
@@ -57,8 +63,15 @@ public:
                 ++i;
                 continue;
             }
-            if (!m_receiver)
+            if (!m_receiver) {
+                work_for_sender();
+                m_name = text[i];
                 m_receiver = receiver_named_by(text[i++]);
+            }
+            if (waits_for_main_thread(text.subspan(i))) {
+                go_on_later(text.subspan(i));
+                return 0;
+            }
             size_t first = i;
             bool can_send = m_receiver;
             for (; i < text.size() && !ends_message(text[i]); ++i)
@@ -77,6 +90,22 @@ public:
     }
 
 private:
+    // Names of files in the text mean those beside the patcher in which it stands, whoever has set it off.
+    void work_for_sender()
+    {
+        if (auto* owner = m_sender ? owner_of_receiver(m_sender) : nullptr; owner && owner != m_sender && !m_work)
+            m_work.emplace(owner);
+    }
+
+    bool waits_for_main_thread(std::span<const t_atom> message) const
+    {
+        if (on_main_thread() || !m_name || !m_receiver || message.empty())
+            return false;
+        auto* given = message[0].type == ATOM_DOLLAR ? argument(message[0].l) : &message[0];
+        return hooks.is_for_main_thread(static_cast<t_object*>(m_receiver), given ? atom_getsym(given) : sym::empty);
+    }
+    void go_on_later(std::span<const t_atom> rest) const;
+
     const t_atom* argument(int32_t place) const
     {
         return place >= 1 && size_t(place) < m_arguments.size() ? &m_arguments[size_t(place)] : nullptr;
@@ -111,7 +140,7 @@ private:
             error("%s: not a symbol", text_of(name));
             return nullptr;
         }
-        if (!name.s || !name.s->thing) {
+        if (!name.s || !name.s->thing || (is_object(name.s->thing) && has_ended(name.s->thing))) {
             error("%s: no such object", text_of(name));
             return nullptr;
         }
@@ -175,7 +204,10 @@ private:
     }
 
     std::span<const t_atom> m_arguments;
+    t_object* m_sender;      // an outlet, or whoever gets the first messages; null when the text names all receivers
+    std::optional<WorkingFor> m_work;      // for the outlet's owner
     void* m_receiver;
+    std::optional<t_atom> m_name;      // of the receiver, if the text has named it
     bool m_is_binbuf;
     t_word m_result = 0;
 };
@@ -190,6 +222,24 @@ t_word evaluate(std::span<const t_atom> text, std::span<const t_atom> arguments,
     t_word result = Evaluation(arguments, receiver, is_binbuf).run(text, buffer);
     atom_dynamic_end(fixed, buffer);
     return result;
+}
+
+// The atoms are a number, as many arguments, and the text.
+template<bool is_binbuf> void evaluate_rest(void*, t_symbol*, int32_t argc, t_atom* argv)
+{
+    std::span<const t_atom> atoms(argv + 1, size_t(argc - 1));
+    auto argument_count = size_t(argv->l);
+    evaluate(atoms.subspan(argument_count), atoms.first(argument_count), nullptr, is_binbuf);
+}
+
+void Evaluation::go_on_later(std::span<const t_atom> rest) const
+{
+    std::vector<t_atom> atoms { as_atom(int32_t(m_arguments.size())) };
+    atoms.insert(atoms.end(), m_arguments.begin(), m_arguments.end());
+    atoms.push_back(*m_name);
+    atoms.insert(atoms.end(), rest.begin(), rest.end());
+    auto* go_on = m_is_binbuf ? evaluate_rest<true> : evaluate_rest<false>;
+    hooks.call_later(nullptr, reinterpret_cast<t_method>(go_on), nullptr, int32_t(atoms.size()), atoms.data());
 }
 
 }

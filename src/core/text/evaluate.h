@@ -13,6 +13,9 @@ std::array<t_atom, 10> argpad(std::span<const t_atom> arguments);
 // Send the messages and answer what the last one did. They work on a copy, since a message may change or free the text that
 // it stands in. Without a receiver the first atom names it. The second is for binbufs, which complain in other words, take
 // at most 4096 atoms a message and do not know "#f1".
+//
+// On another thread than the main one they send the messages up to the first that only that one can answer, such as one to a
+// patcher. The main thread then goes on with the text from there, so the messages keep their order, and names in it may be new.
 t_word atoms_eval(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver);
 t_word binbuf_eval_atoms(std::span<const t_atom> text, std::span<const t_atom> arguments, void* receiver);
 

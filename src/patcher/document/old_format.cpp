@@ -11,6 +11,7 @@
 // the one made last is 0. A patcher that ends inside another one waits for the object box that will hold it.
 #include <kiv/atomtext.h>
 #include <kiv/binbuf.h>
+#include <kiv/deferred.h>
 #include <kiv/post.h>
 
 #include <algorithm>
@@ -30,6 +31,7 @@
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/loadbang_queue.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -118,6 +120,10 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
 // Returns the patcher, since the result of a text is that of its last message.
 static t_object* end_patcher(t_jpatcher* p)
 {
+    if (!systhread_ismainthread()) {
+        later<end_patcher>(p);
+        return nullptr;
+    }
     if (open_patchers.empty() || open_patchers.back().patcher != p)
         return p;
     auto [ended, around, is_new] = open_patchers.back();
@@ -379,8 +385,12 @@ void oldpatcher_init()
 
 void add_old_messages(kiv::Class<t_jpatcher>& c)
 {
-    c.on<end_patcher>("pop").on<add_hidden>("hidden").on<add_cord_with_corners>("fasten").on<name_newest_box>("objectname");
-    c.on<add_subpatcher>("patcher");
+    using kiv::on_main_thread;
+    c.on<end_patcher>("pop")
+        .on<on_main_thread<add_hidden>>("hidden")
+        .on<on_main_thread<add_cord_with_corners>>("fasten")
+        .on<on_main_thread<name_newest_box>>("objectname")
+        .on<on_main_thread<add_subpatcher>>("patcher");
     for (auto& kind : box_kinds)
-        c.on<add_box>(kind.selector);
+        c.on<on_main_thread<add_box>>(kind.selector);
 }

@@ -1,6 +1,6 @@
 // What a patcher answers, and the table of its attributes.
 #include <kiv/convenience.h>
-#include <kiv/queue.h>
+#include <kiv/deferred.h>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -460,6 +460,29 @@ static void show_from_collective(t_jpatcher* p, int32_t stays_open)
     p->vis();
 }
 
+// What changes the patcher, its window or its boxes is the main thread's, whoever sends it. A message that answers, or that brings
+// objects, comes from code on that thread.
+static void add_edits(kiv::Class<t_jpatcher>& c)
+{
+    using kiv::on_main_thread;
+    using P = t_jpatcher;
+    for (auto* name : { "vis", "front", "dblclick" })
+        c.on<on_main_thread<&P::vis>>(name);
+    c.on<on_main_thread<&P::invis>>("invis")
+        .on<on_main_thread<&P::close_window>>("wclose")
+        .on<on_main_thread<&P::window>>("window")
+        .on<on_main_thread<&P::send_path>>("path")
+        .on<on_main_thread<&P::connect>>("connect")
+        .on<on_main_thread<&P::disconnect>>("disconnect")
+        .on<on_main_thread<&P::script>>("script")
+        .on<on_main_thread<&P::move_boxes>>("moveboxes")
+        .on<on_main_thread<&P::size_boxes>>("sizeboxes");
+    for (auto* layer : { "includebg", "excludebg" })
+        c.on<on_main_thread<&P::set_layer>>(layer);
+    for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
+        c.on<on_main_thread<&P::order_boxes>>(order);
+}
+
 void t_jpatcher::set_up()
 {
     kiv::Class<t_jpatcher> c("jpatcher", sym::nobox);
@@ -478,13 +501,7 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::new_line>("newpatchline")
         .on<&t_jpatcher::remove>("remove")
         .on<&t_jpatcher::replace>("replace")
-        .on<&t_jpatcher::vis>("vis")
-        .on<&t_jpatcher::invis>("invis")
-        .on<&t_jpatcher::vis>("front")
         .on<show_from_collective>(to_patcher::frontcoll)
-        .on<&t_jpatcher::close_window>("wclose")
-        .on<&t_jpatcher::send_path>("path")
-        .on<&t_jpatcher::window>("window")
         .raw<&t_jpatcher::save_window>("savewindow")
         .on<&t_jpatcher::grab_focus>("grabfocus")
         .raw<&t_jpatcher::snap_to_grid>("snaptogrid_notify")
@@ -495,7 +512,6 @@ void t_jpatcher::set_up()
         .raw<&t_jpatcher::get_holder>("getvnewobj")
         .raw<&t_jpatcher::get_owner_of_patcher>("getparent")
         .raw<&t_jpatcher::find_boxes>("find")
-        .on<&t_jpatcher::vis>("dblclick")
         .on<&t_jpatcher::free_lines_connected_to>(to_patcher::freelinesconnectedto)
         .on<&t_jpatcher::line_from_objects>(to_patcher::linefromobjects)
         .raw<&t_jpatcher::subpatcher>("subpatcher")
@@ -515,19 +531,11 @@ void t_jpatcher::set_up()
         .on<&t_jpatcher::set_file>(to_document::filename)
         .raw<jpatcher_embedproject>("embedproject")
         .raw<jpatcher_updatepathids>("updatepathids")
-        .on<&t_jpatcher::connect>("connect")
-        .on<&t_jpatcher::disconnect>("disconnect")
-        .on<&t_jpatcher::script>("script")
-        .on<&t_jpatcher::move_boxes>("moveboxes")
-        .on<&t_jpatcher::size_boxes>("sizeboxes")
-        .on<&t_jpatcher::set_layer>("includebg")
-        .on<&t_jpatcher::set_layer>("excludebg")
         .on<&t_jpatcher::enable>("setrock")
         .raw<&t_jpatcher::set_class>("setclass")
         .raw<describe_iolet>("assist");
+    add_edits(c);
     add_old_messages(c);
-    for (auto* order : { "bringtofront", "sendtoback", "bringforward", "sendbackward" })
-        c.on<&t_jpatcher::order_boxes>(order);
     auto* made = real(c.get());
     made->has_no_first_inlet = true;
     made->is_kept_for_senders = true;
