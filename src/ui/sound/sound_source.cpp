@@ -15,7 +15,7 @@ bool SoundReader::read(juce::AudioSampleBuffer& buffer, int offset, int64_t star
     juce::AudioSampleBuffer part(
         buffer.getArrayOfWritePointers(), buffer.getNumChannels(), offset + int(first - start), int(end - first));
     std::lock_guard guard(m_lock);
-    if (!readWords(part, first)) {
+    if (!read_words(part, first)) {
         buffer.clear(offset, count);
         return false;
     }
@@ -29,7 +29,7 @@ bool SoundReader::read(juce::AudioSampleBuffer& buffer, int offset, int64_t star
 
 // JUCE answers silence for what can't be decoded, and says so to nobody. But it clears those frames in each channel that it is given,
 // and leaves the others alone where the file has no such channel.
-bool SoundReader::readWords(juce::AudioSampleBuffer& buffer, int64_t first)
+bool SoundReader::read_words(juce::AudioSampleBuffer& buffer, int64_t first)
 {
     constexpr int64_t longest_gap = 1 << 20;
     int own = int(m_reader->numChannels), wanted = buffer.getNumChannels(), count = buffer.getNumSamples();

@@ -29,7 +29,7 @@ public:
     bool read(juce::AudioSampleBuffer& buffer, int offset, int64_t start, int count);
 
 private:
-    bool readWords(juce::AudioSampleBuffer& buffer, int64_t first);
+    bool read_words(juce::AudioSampleBuffer& buffer, int64_t first);
 
     std::mutex m_lock;
     std::unique_ptr<juce::AudioFormatReader> m_reader;
