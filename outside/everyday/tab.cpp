@@ -17,7 +17,7 @@ public:
     {
         kiv::BoxClass<Tabs> c("tab", JBOXCLASS_FONT);
         add_choice_messages(c, "tabs");
-        c.about({ .label = "Tabs", .category = "Items", .marks = "save basic paint" })
+        c.about({ .label = "Tabs", .category = "Items", .marks = "save basic paint contents" })
             .raw<&Tabs::set_callback>("setdragcallback")
             .raw<&Tabs::press>("mousedown")
             .raw<&Tabs::move>("mousedrag")

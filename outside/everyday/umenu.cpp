@@ -13,7 +13,7 @@ public:
     {
         kiv::BoxClass<Menu> c("umenu", JBOXCLASS_FONT);
         add_choice_messages(c, "items");
-        c.about({ .label = "Items", .category = "Items", .marks = "save basic paint" })
+        c.about({ .label = "Items", .category = "Items", .marks = "save basic paint contents" })
             .raw<&Menu::press>("mousedown")
             .raw<&Menu::get_draw_params>("getdrawparams")
             .raw<&Menu::paint>("paint")

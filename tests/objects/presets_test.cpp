@@ -341,14 +341,16 @@ TEST_F(Presets, MayBeKeptByAStorageObject)
     EXPECT_EQ("", send("2"));
 }
 
-// Two that keep each other's slots would never answer.
+// Two that keep each other's slots would never answer. Who mistypes a name loses nothing.
 TEST_F(Presets, AreNoStorageObjects)
 {
     object_attr_setsym(preset, sym::varname, gensym("itself"));
-    object_attr_setsym(preset, sym::pattrstorage, gensym("itself"));
-    sched_servicequeue();
     send("store 1");
-    EXPECT_NE("", send("1"));
+    for (auto* name : { "itself", "nobody" }) {
+        object_attr_setsym(preset, sym::pattrstorage, gensym(name));
+        sched_servicequeue();
+        EXPECT_NE("", send("1"));
+    }
 }
 
 // The lines of an old patcher name boxes by their place.

@@ -275,7 +275,7 @@ void dict_initclass()
         .raw<&Dict::set_value>("setvalueof")
         .raw<&Dict::assist>("assist")
         .attribute<&t_dict::name, change_name>("name")
-        .about({ .label = "Name", .category = "Dictionary", .marks = "basic save" })
+        .about({ .label = "Name", .category = "Dictionary", .marks = "basic save contents" })
         .attribute<&Dict::embed>("embed")
         .about({ .label = "Embed", .category = "Storage", .style = "onoff", .marks = "basic save" });
     kiv::keep_shared_contents<t_dict::namesakes, &t_dict::entries, &t_dict::set_entries>(dict);

@@ -388,10 +388,14 @@ void PresetBox::unbind()
     jbox_redraw(this);
 }
 
+// A name that no storage object has changes nothing, since binding empties the slots.
 void PresetBox::bind(t_symbol* name)
 {
-    unbind();
-    if (auto* box = patcher->box_by_name(name); box && object_class(object_of(box)) != kiv::class_of<PresetBox>) {
+    auto* box = patcher->box_by_name(name);
+    bool is_storage = box && object_class(object_of(box)) != kiv::class_of<PresetBox>;
+    if (is_storage || name == sym::empty)
+        unbind();
+    if (is_storage) {
         object_attach_byptr_register(this, box, sym::box);
         pattrstorage = name;
         m_storage = WeakPointer(object_of(box));
@@ -449,7 +453,7 @@ void PresetBox::set_up()
         .about(
             { .label = "Show Preset Number", .category = "Appearance", .style = "onoff", .default_value = "1", .marks = "save" })
         .attribute<&PresetBox::pattrstorage, &PresetBox::set_storage>("pattrstorage")
-        .about({ .label = "Storage Object", .category = "Behavior" });
+        .about({ .label = "Storage Object", .category = "Behavior", .marks = "contents" });
     auto add_size = [&]<auto Field>(const char* name, const char* label, const char* value, int32_t least) {
         c.attribute<Field>(name).about(
             { .label = label, .category = "Appearance", .default_value = value, .marks = "save paint" });

@@ -127,7 +127,7 @@ void jbpatcher_initclass()
             .category = "Patcher",
             .style = "patcher",
             .default_value = "\"\"",
-            .marks = "basic save" })
+            .marks = "basic save contents" })
         .attribute<&PatcherBox::get_arguments, &PatcherBox::set_arguments>("args")
         .about({ .marks = "invisible save" })
         .attribute<&PatcherBox::embed, &PatcherBox::set_embed>("embed")
@@ -135,7 +135,7 @@ void jbpatcher_initclass()
             .category = "Patcher",
             .style = "onoff",
             .default_value = "0",
-            .marks = "basic save" })
+            .marks = "basic save contents" })
         .attribute<&PatcherBox::offset>("offset")
         .about({ .label = "Offset", .category = "Patcher", .default_value = "0. 0.", .marks = "basic paint save" });
     class_attr_addattr_parse(c.get(), sym::patching_rect, "default", sym::float64, 0, "0. 0. 128. 128.");

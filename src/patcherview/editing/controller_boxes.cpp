@@ -170,26 +170,31 @@ static void restore_attribute(t_object* x, t_symbol* name, kiv::Atoms values)
     dictionary_appendatoms(kept, name, int32_t(copies.size()), copies.data());
 }
 
-// A panel that gets another file, or is no longer embedded, loses what it holds. So it comes back as a whole.
-static void change_panels(t_jpatchercontroller* c, t_symbol* name, kiv::Atoms values, Boxes panels)
+// With some attributes goes what the box holds, as when a panel gets another file. Their classes mark them, and the box comes back as a
+// whole.
+static bool replaces_contents(t_jbox* b, t_symbol* name)
 {
-    c->record_removal(c->open_group(), panels);
-    for (auto* b : panels)
+    auto* a = object_attr_get(b, name);
+    return object_attr_getlong(a ? a : object_attr_get(object_of(b), name), sym::contents) != 0;
+}
+
+static void change_whole_boxes(t_jpatchercontroller* c, t_symbol* name, kiv::Atoms values, Boxes boxes)
+{
+    c->record_removal(c->open_group(), boxes);
+    for (auto* b : boxes)
         object_attr_setvalueof(b, name, static_cast<int32_t>(values.size()), values.data());
-    c->record_insertion(panels);
+    c->record_insertion(boxes);
 }
 
 void t_jpatchercontroller::change_attribute(const std::string& title, t_symbol* name, kiv::Atoms values, kiv::Atoms objects)
 {
     auto named = objects_in(objects);
     Transaction transaction(this, title);
-    if (name == sym::name || name == sym::embed) {
-        auto panels = boxes_in(objects);
-        std::erase_if(panels, [](auto* b) { return !isbpatcher(b); });
-        if (!panels.empty())
-            change_panels(this, name, values, panels);
-        std::erase_if(named, [](auto* x) { return isbpatcher(x); });
-    }
+    auto whole = boxes_in(objects);
+    std::erase_if(whole, [=](auto* b) { return !replaces_contents(b, name); });
+    if (!whole.empty())
+        change_whole_boxes(this, name, values, whole);
+    std::erase_if(named, [&](auto* x) { return std::ranges::count(whole, x) > 0; });
     if (name == sym::background) {      // a box that changes its layer goes to the back, so the frontmost goes first
         auto boxes = from_front_to_back(patcher, boxes_in(objects));
         record_order(boxes);
