@@ -44,6 +44,19 @@ TEST_F(Windows, ARectangleThatIsSetIsTheOneThatIsReadBack)
     }
 }
 
+TEST_F(Windows, TellTheirSizeToALoadbang)
+{
+    program.start({ program.home.write("asks.kivpat", R"({"patcher": {"defrect": [200, 150, 300, 200], "boxes": [
+        {"box": {"kivclass": "newobj", "id": "a", "text": "loadbang"}},
+        {"box": {"kivclass": "message", "id": "b", "text": "window getsize"}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "thispatcher"}},
+        {"box": {"kivclass": "newobj", "id": "d", "text": "print"}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+                  {"patchline": {"source": ["b", 0], "destination": ["c", 0]}},
+                  {"patchline": {"source": ["c", 0], "destination": ["d", 0]}}]}})") });
+    EXPECT_EQ(program.wait_for_line("size"), "window size 200 150 500 350");
+}
+
 TEST_F(Windows, ComeBackFromZoom)
 {
     auto before = open_patcher("zoomed").area();

@@ -120,6 +120,16 @@ TEST(NamedBoxes, GrabTheAnswersOfOthers)
     EXPECT_EQ("[0] 5; [1] bang", grab.send("bang"));      // whoever listens to outlet 1 is asked, too
     EXPECT_EQ("[0] 5", value.send("bang"));               // along its own cord again
 
+    Box right("grab"), number("int 5"), several("pack 1 2");
+    for (auto* other : { &number, &several }) {
+        outlet_add(outlet_nth(right.x, 1), inlet_nth(other->x, 1));
+        posted();
+        right.send("7");
+        EXPECT_EQ(posted().back(), "grab: can only connect to leftmost inlet");
+        outlet_rm(outlet_nth(right.x, 1), inlet_nth(other->x, 1));
+    }
+    EXPECT_EQ("[0] 5", number.send("bang"));
+
     Box by_name("grab 2 asked"), receive("receive asked"), swap("swap 8");
     EXPECT_EQ(2, outlet_count(by_name.x));
     outlet_add(receive.x->outlets, swap.x);

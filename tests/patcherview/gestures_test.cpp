@@ -270,6 +270,15 @@ TEST_F(ByHand, AltDragAndDuplicateMakeCopies)
     EXPECT_FALSE(controller->can_undo());
     in_one_step([&] { hand->drag(body(a), body(a, 0, 100), Hand::alt); });
     EXPECT_EQ(rect(patcher->boxes()[0]) + ", " + rect(patcher->boxes()[1]), "50 50 100 50, 50 150 100 50");
+    controller->undo();
+    hand->drag(body(a), body(a, 0, 100), Hand::alt);
+    for (auto* next : { "50 250 100 50", "50 350 100 50" }) {      // the row goes on
+        command(sym::dup);
+        EXPECT_EQ(rect(patcher->boxes().back()), next);
+        sched_servicequeue();
+    }
+    controller->undo();
+    controller->undo();
 
     hand->click(body(patcher->boxes()[1]));
     command(sym::dup);

@@ -266,8 +266,10 @@ void object_mess_withoutlets(t_object* x, t_outlet* lent, const t_outlet* end, t
 
 static void send_through(t_object* receiver, t_outlet* lent, t_outlet* sending, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    auto* x = is_inlet(receiver) ? static_cast<t_inlet*>(receiver)->owner : receiver;
-    if (is_object(x))
+    auto* inlet = is_inlet(receiver) ? static_cast<t_inlet*>(receiver) : nullptr;
+    auto* x = inlet ? inlet->owner : receiver;
+    bool is_leftmost = !inlet || (is_object(x) && class_of(x)->has_no_first_inlet && x->inlets == inlet);
+    if (is_object(x) && is_leftmost)
         object_mess_withoutlets(x, lent, sending, selector, argc, argv);
     else
         error("grab: can only connect to leftmost inlet");

@@ -13,6 +13,7 @@
 #include "objects/common/assistance.h"
 #include "objects/objects.h"
 #include "patcher/box/to_box.h"
+#include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
 #include "patcher/model/patcher.h"
 #include "system/events/later.h"
@@ -34,10 +35,11 @@ public:
     }
     void closed() { end(); }
 
-    // Passes a message to the patcher. Closing or rebuilding the patcher would free this box, so that waits until the end.
+    // Passes a message to the patcher. Closing or rebuilding the patcher would free this box, so that waits until the end. The window isn't
+    // there yet when a loadbang asks for its size; only the lines of an old text are meant for later.
     void pass_on(t_symbol* selector, kiv::Atoms atoms)
     {
-        bool is_loading = sym::hash_Q->thing == this;
+        bool is_loading = sym::hash_Q->thing == this && OldPatcherText::is_being_read();
         bool waits = selector == sym::replace || selector == sym::patcher || selector == sym::wclose
             || (selector == sym::window && !is_loading);
         (waits ? defer_low : call)(this, forward, selector, int32_t(atoms.size()), atoms.data());

@@ -67,7 +67,7 @@ void paint_placeholder(t_jbox* b, void* view, t_symbol* missing)
 
     std::string label = '(' + std::string(missing && *missing->name ? missing->name : "juibogus") + ')';
     if (auto* font = font_for_label(label.c_str(), box)) {
-        t_rect inner { 0.1 * box.width, 0.1 * box.height, 0.8 * box.width, 0.8 * box.height };
+        t_rect inner { 0.1 * box.width, 0.1 * box.height, 0.9 * box.width, 0.9 * box.height };      // one line fits
         draw_text(g, label.c_str(), font, inner, JUSTIFY_LEFT | JUSTIFY_TOP, { 0.6, 0.6, 0.6, 1 });
         jfont_destroy(font);
     }

@@ -149,6 +149,8 @@ OldPatcherText::OldPatcherText(t_pathid folder)
     ++texts;
 }
 
+bool OldPatcherText::is_being_read() { return texts > 0; }
+
 t_object* OldPatcherText::finish()
 {
     while (open_patchers.size() > first_of_text)

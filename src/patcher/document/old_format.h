@@ -8,6 +8,7 @@ class OldPatcherText {
 public:
     explicit OldPatcherText(t_pathid folder = 0);      // in which the text lies
     ~OldPatcherText();
+    static bool is_being_read();
     t_object* finish();      // ends what the text has not ended; the patcher that it made, or null
     OldPatcherText(const OldPatcherText&) = delete;
     OldPatcherText& operator=(const OldPatcherText&) = delete;

@@ -163,10 +163,12 @@ void BoxGesture::start_move_selection(bool by_mouse) { start_move_boxes(m_canvas
 void BoxGesture::start_move_copies()
 {
     constexpr t_pt in_place {};
+    t_rect originals = jpatcher_getboundsofobjects(m_canvas.view, m_canvas.selectedBoxes());
     m_transaction.open(command_label(sym::dup));
     duplicate_by(&in_place);
     start_move_selection(true);
     m_moves_copies = true;
+    m_last_duplicate = originals;
 }
 
 void BoxGesture::move_boxes_by(t_pt offset, juce::ModifierKeys modifiers)
