@@ -375,6 +375,7 @@ TEST_F(Contents, OutliveATypingError)
     auto *d = object_box(text), *other = object_box("dict contents.typed");
     ask(b, "store 1 hello");
     ask(other, "set tempo 140");
+    object_attr_setlong(d->object, gensym("embed"), 1);
     for (auto& [box, wrong, right] : { std::tuple(b, std::string("cll"), std::string("coll")), { d, "x" + text, text } }) {
         type(box, wrong.c_str());
         EXPECT_EQ(posted().size(), 1);
@@ -382,6 +383,7 @@ TEST_F(Contents, OutliveATypingError)
     }
     EXPECT_EQ(ask(b, "1"), "[0] hello");
     EXPECT_EQ(ask(other, "get tempo"), "[1] tempo 140");
+    EXPECT_EQ(object_attr_getlong(d->object, gensym("embed")), 1);      // all that was set on the box
     type(b, "cll");
     posted();
     type(b, "coll contents.new");      // another one
@@ -430,6 +432,39 @@ TEST_F(Contents, AreAnnouncedToTheBoxThatComesBack)
     type(patcher->boxes()[0], "pp outer");
     posted();
     EXPECT_EQ(hear([&] { type(patcher->boxes()[0], "p outer"); }), "back full ");
+}
+
+TEST_F(Contents, ComeBackWithTheNameThatTheyHad)
+{
+    auto* d = object_box("dict contents.named");
+    ask(d, "set tempo 140");
+    edit("setattr", gensym("name"), 1, gensym("contents.renamed"), static_cast<t_object*>(d));
+    EXPECT_EQ(ask(d, "get tempo"), "\nindex out of range for key tempo");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(patcher->boxes()[0], "get tempo"), "[1] tempo 140");
+}
+
+TEST_F(Contents, OfADocumentOutliveAMissingClass)
+{
+    auto text = R"({"box": {"kivclass": "newobj", "id": "a", "text": "nosuch 5", "data": {"tempo": 140},
+        "saved_object_attributes": {"speed": 3}, "saved_attribute_attributes": {"valueof": {"parameter_longname": "Speed"}}}})";
+    auto* d = dictionary_new();
+    dictionary_deserializeblob(d, 0, text);
+    t_atom atoms[] { as_atom(0), as_atom(static_cast<t_object*>(d)) };
+    controller->insert(sym::newobjects, atoms);
+    object_free(d);
+    remove(patcher->boxes()[0]);
+    EXPECT_EQ(controller->undo(), 0);
+    posted();
+    auto* written = dictionary_new();
+    jbox_appendtodictionary(patcher->boxes()[0], written);
+    int32_t tempo = 0, speed = 0;
+    dictionary_getlong(dictionary_in(written, gensym("data")), gensym("tempo"), &tempo);
+    dictionary_getlong(dictionary_in(written, sym::saved_object_attributes), gensym("speed"), &speed);
+    EXPECT_EQ(tempo, 140);
+    EXPECT_EQ(speed, 3);
+    EXPECT_TRUE(dictionary_in(written, sym::saved_attribute_attributes));
+    object_free(written);
 }
 
 // Its plug-in may be gone when Undo brings the box back.

@@ -22,6 +22,7 @@
 #include "core/text/atom_text.h"
 #include "patcher/box/to_text_field.h"
 #include "patcher/box/typed_text.h"
+#include "patcher/document/references.h"
 #include "patcher/model/layers.h"
 
 // offsetof is safe here: a box has no virtual functions and one base.
@@ -46,68 +47,6 @@ void jbox_initclass(t_class* c, int32_t flags) noexcept
     set_up_iolet_messages(c);
     kiv::Members<t_jbox>(c).raw<jbox_appendtodictionary>("appendtodictionary").raw<jbox_notify>("notify");
     set_up_text_messages(c, flags);
-}
-
-// ---- references to the patcher's arguments --------------------------------------------------------------------------
-
-static bool may_refer(const t_atom& a)
-{
-    const char* text = a.type == ATOM_SYMBOL ? a.s->name : atomisstring(&a) ? plain_text(a) : "";
-    return text[0] == '#' && text[1] >= '0' && text[1] <= '9';
-}
-
-static void freeze(t_jbox* b, t_symbol* name, int32_t argc, t_atom* argv)
-{
-    if (!object_attr_get(b, name))
-        return;
-    t_atom one = as_atom(1);
-    object_attr_addattr_atoms(b, name, "frozen", sym::char_, 0, 1, &one);
-    object_attr_addattr_atoms(b, name, "autofrozen", sym::char_, 0, 1, &one);
-    object_attr_addattr_atoms(b, name, "freezevalue", sym::atom, 0, argc, argv);
-}
-
-// Object atoms belong to the dictionary entry that holds them, and can't be copied into another.
-static bool holds_objects(std::span<const t_atom> atoms)
-{
-    return std::any_of(atoms.begin(), atoms.end(), [](auto& a) { return a.type == ATOM_OBJECT && !atomisstring(&a); });
-}
-
-// Replaces "#1" and its like in the dictionary itself. The old values are kept under "replaced_args", for the next box.
-static void replace_arguments(t_jbox* b, t_dictionary* d)
-{
-    std::vector<t_symbol*> keys;
-    DictionaryWalk walk(d);
-    while (auto* entry = walk.next()) {
-        auto atoms = entry->atoms();
-        if (entry->key != sym::text && !holds_objects(atoms) && std::any_of(atoms.begin(), atoms.end(), may_refer))
-            keys.push_back(entry->key);
-    }
-    auto& arguments = b->patcher->arguments;
-    t_dictionary* replaced = nullptr;
-    for (auto* key : keys) {
-        ReceivedAtoms old;
-        if (!dictionary_getatoms_poundargs(d, key, int32_t(arguments.size()), arguments.data(), &old.argc, &old.argv))
-            continue;
-        if (!replaced)
-            dictionary_appenddictionary(d, sym::replaced_args, replaced = dictionary_new());
-        dictionary_appendatoms(replaced, key, old.argc, old.argv);
-        freeze(b, key, old.argc, old.argv);
-    }
-}
-
-void restore_replaced_arguments(t_dictionary* d)
-{
-    auto* replaced = dictionary_in(d, sym::replaced_args);
-    if (!replaced)
-        return;
-    DictionaryWalk walk(replaced);
-    while (auto* entry = walk.next()) {
-        auto atoms = entry_atoms(replaced, entry->key);
-        if (atoms.empty() || holds_objects(atoms))      // only in a document that has a "replaced_args" of its own
-            continue;
-        put_atoms(d, entry->key, atoms);
-    }
-    dictionary_deleteentry(d, sym::replaced_args);
 }
 
 // ---- filling the header ---------------------------------------------------------------------------------------------
@@ -165,19 +104,33 @@ static const char* text_in(t_dictionary* d)
     return text;
 }
 
+// The words of a text, and whether some of them stand for the patcher's arguments. Null where the text can't be read.
+static t_atombuf* words_of(const t_jbox* b, const char* text, bool& has_references)
+{
+    t_atombuf* words = nullptr;
+    auto& arguments = b->patcher->arguments;
+    has_references = atombuf_parsetext(&words, text, text_flags(b)) && !arguments.empty() && std::strchr(text, '#')
+        && atombuf_replacepoundargs(words, static_cast<int32_t>(arguments.size()), arguments.data());
+    return words;
+}
+
+void forget_typed_text(t_jbox* b)
+{
+    auto* text = object_attr_getobj(b, sym::frozen_text);
+    if (!text)
+        return;
+    object_attr_setobj(b, sym::frozen_text, nullptr);
+    object_deleteattr(b, sym::frozen_text);
+    object_free(text);
+}
+
 void jbox_parsetext(t_jbox* b, const char* text)
 {
-    if (auto* earlier = object_attr_getobj(b, sym::frozen_text)) {
-        object_attr_setobj(b, sym::frozen_text, nullptr);
-        object_deleteattr(b, sym::frozen_text);
-        object_free(earlier);
-    }
-    t_atombuf* words = nullptr;
-    if (!atombuf_parsetext(&words, text, b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0))
+    forget_typed_text(b);
+    bool has_references;
+    auto* words = words_of(b, text, has_references);
+    if (!words)
         return;
-    auto& arguments = b->patcher->arguments;
-    bool has_references = !arguments.empty() && std::strchr(text, '#')
-        && atombuf_replacepoundargs(words, static_cast<int32_t>(arguments.size()), arguments.data());
     replace_shared(b->textatoms, words);
     if (!has_references)
         return;
@@ -186,6 +139,20 @@ void jbox_parsetext(t_jbox* b, const char* text)
     object_attr_setobj(b, sym::frozen_text, string_new(text));
     t_atom one = as_atom(1);
     object_attr_addattr_atoms(b, sym::frozen_text, "invisible", sym::long_, 0, 1, &one);
+}
+
+std::string typed_text(t_jbox* b)
+{
+    auto present = box_text(b);
+    auto* frozen = reinterpret_cast<t_string*>(object_attr_getobj(b, sym::frozen_text));
+    if (!frozen)
+        return present;
+    std::string typed = string_getptr(frozen);
+    bool has_references;
+    auto* words = words_of(b, typed.c_str(), has_references);
+    bool has_changed = message_text(atoms_in(words), text_flags(b)) != present;
+    atombuf_free(words);
+    return has_changed ? present : typed;
 }
 
 void add_typed_words(t_dictionary* d, std::span<t_atom> words)
@@ -200,7 +167,10 @@ void jbox_entertext(t_jbox* b)
 {
     if (!b->textfield || !shared_at(b->textatoms))
         return;
-    jbox_parsetext(b, to_text_field::getptr(b->textfield));
+    auto* text = to_text_field::getptr(b->textfield);
+    if (box_text(b) == text)      // what stood for an argument still does
+        return;
+    jbox_parsetext(b, text);
     jbox_updatetextfield(b);      // it shows the text as a document will have it
 }
 
@@ -277,6 +247,9 @@ static void shift_by_paste_offset(t_jbox* b)
         b->presentation_rect.x += offset[0];
         b->presentation_rect.y += offset[1];
     }
+    constexpr int32_t x_and_y = 2;
+    for (auto* rect : { sym::patching_rect, sym::presentation_rect })
+        stands_for_itself(b, rect, x_and_y);
 }
 
 static void make_text_field(t_jbox* b, t_dictionary* d, const char* text)
@@ -329,8 +302,7 @@ int32_t jbox_new(t_jbox* b, int32_t flags, int32_t argc, t_atom* argv) noexcept
     if (d) {
         text = text_in(d);
         take_text(b, d, text);
-        if (!b->patcher->arguments.empty())
-            replace_arguments(b, d);
+        replace_references(b, d);
         take_attributes(b, d);
         dictionary_getdefsym(d, sym::id, &id, sym::empty);
     }
@@ -354,6 +326,7 @@ int32_t jbox_new(t_jbox* b, int32_t flags, int32_t argc, t_atom* argv) noexcept
 
 int32_t jbox_ready(t_jbox* b) noexcept
 {
+    references_settled(b);
     settle_saved_attributes(b);
     refresh_iolets(b);
     if (b->textfield)
@@ -374,10 +347,7 @@ void jbox_free(t_jbox* b) noexcept
     b->patcher->leave_box(b);
     if (sym::g_kiv_newest_box->thing == b)
         sym::g_kiv_newest_box->thing = nullptr;
-    if (auto* text = object_attr_getobj(b, sym::frozen_text)) {
-        object_attr_setobj(b, sym::frozen_text, nullptr);
-        object_free(text);
-    }
+    forget_typed_text(b);
     if (is_object(b->textfield))
         object_free(std::exchange(b->textfield, nullptr));
     replace_shared<t_atombuf>(b->textatoms, nullptr);

@@ -19,10 +19,7 @@
 #include "patcher/box/typed_text.h"
 #include "system/events/main_queue.h"
 
-std::string box_text(const t_jbox* b)
-{
-    return message_text(atoms_in(shared_at(b->textatoms)), b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0);
-}
+std::string box_text(const t_jbox* b) { return message_text(atoms_in(shared_at(b->textatoms)), text_flags(b)); }
 
 static void show_text(t_jbox* b, const char* text)
 {

@@ -5,10 +5,18 @@
 #include <kiv/jbox.h>
 
 #include <span>
+#include <string>
+
+#include "core/text/atom_text.h"
 
 // Makes the box's atoms from a text. Where the patcher's arguments take the place of "#1" and the like, the text as it was
 // typed is kept in the attribute "frozen_text".
 void jbox_parsetext(t_jbox* b, const char* text);
+std::string typed_text(t_jbox* b);      // with "#1" where that was typed, unless a message has changed the text since
+
+void forget_typed_text(t_jbox* b);      // the words stay as they are
+
+inline int text_flags(const t_jbox* b) { return b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0; }
 
 // Words behind the name of a class that has a box of its own: "comment to do" is a comment that says "to do".
 void add_typed_words(t_dictionary* d, std::span<t_atom> words);

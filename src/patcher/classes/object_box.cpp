@@ -27,6 +27,8 @@
 #include "patcher/classes/completion_source.h"
 #include "patcher/document/contents.h"
 #include "patcher/document/old_format.h"
+#include "patcher/document/references.h"
+#include "patcher/document/saved_attributes.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
 #include "patcher/model/loadbang_queue.h"
@@ -50,11 +52,12 @@ public:
         auto* made = make_object(d);
         bogus = made == nullptr;
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
-        if (!made)
-            return;
-        if (auto* saved = dictionary_in(d, sym::saved_object_attributes); saved && !is_patcher(made))
-            attr_dictionary_process(made, saved);
-        send_saved_messages(d);
+        if (made)
+            return take_saved(d);
+        OwnedDictionary kept(dictionary_clone(d));      // owns the objects among the values
+        for (auto* key : { sym::hash_P, sym::id })      // without an id it was never there
+            dictionary_deleteentry(kept.get(), key);
+        set_contents(this, kept.get());
     }
     void closed()
     {
@@ -69,7 +72,7 @@ public:
     // subpatcher stays when only its name changes.
     void enter()
     {
-        auto before = box_text(this);
+        auto before = box_text(this), typed_before = typed_text(this);
         bool was_subpatcher = is_patcher(object) && names_subpatcher();
         jbox_entertext(this);
         if (box_text(this) == before)
@@ -79,7 +82,7 @@ public:
             return;
         }
         bool was_bogus = bogus;
-        OwnedDictionary kept = was_bogus ? kept_by_placeholder(before) : nullptr;
+        OwnedDictionary kept = was_bogus ? kept_by_placeholder(typed_before) : nullptr;
         bool is_mended = kept && is_like_before(kept.get());
         bool is_empty = textatoms->count == 0;
         auto* name = is_empty ? sym::empty : atom_getsym(textatoms->atoms);
@@ -89,21 +92,27 @@ public:
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
         std::optional<CopyingBoxes> copying;
-        if (is_mended)
+        if (is_mended && dictionary_hasentry(kept.get(), sym::id))
             copying.emplace(CopyingBoxes::HISTORY);
         t_object* former_contents = nullptr;
         if (is_mended)
             dictionary_getobject(kept.get(), sym::contents, &former_contents);
         ContentsToCome held(former_contents);
+        Binding saved(sym::hash_D, is_mended ? kept.get() : sym::hash_D->thing);
         auto* made = is_empty ? nullptr : make_object(is_mended ? kept.get() : nullptr);
         if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
             return void(object_free(made));
-        bogus = !is_empty && !made;
-        if (bogus && !was_bogus)
-            kept = kept_inside(before, was_subpatcher);
+        bool is_wrong = !is_empty && !made;
+        if (is_wrong && !was_bogus)
+            kept = kept_inside(typed_before);
+        bogus = is_wrong;
         if (made)
             remember_typed(name);
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
+        if (made && is_mended) {
+            take_saved(kept.get());
+            take_saved_settings(this, kept.get());
+        }
         if (bogus)
             set_contents(this, kept.get());
         else if (is_mended)
@@ -130,14 +139,14 @@ private:
         return first == sym::p || first == sym::patcher;
     }
 
-    // What the object holds, with the text that made it, and the boxes of a subpatcher. It stays with this box while the text names no
-    // object, as the cords do, for when the typing error is mended.
-    OwnedDictionary kept_inside(const std::string& former_text, bool is_subpatcher)
+    // The box as it was, with the text that made its object, and what that holds. It stays with this box while the text names no object, as
+    // the cords do, for when the typing error is mended.
+    OwnedDictionary kept_inside(const std::string& former_text)
     {
         OwnedDictionary kept(dictionary_new());
+        WritingForEditor writing;
+        jbox_appendtodictionary(this, kept.get());
         dictionary_appendstring(kept.get(), sym::text, former_text.c_str());
-        if (is_subpatcher)
-            static_cast<t_jpatcher*>(object)->save_in_box(this, kept.get());
         if (auto* contents = contents_of(this))
             dictionary_appendobject(kept.get(), sym::contents, contents);
         return kept;
@@ -149,13 +158,13 @@ private:
         if (!contents || object_classname_compare(contents, sym::dictionary))
             return OwnedDictionary(static_cast<t_dictionary*>(contents));
         object_free(contents);
-        return kept_inside(former_text, false);
+        return kept_inside(former_text);
     }
     bool is_like_before(t_dictionary* kept)
     {
         const char* former_text = "";
         dictionary_getstring(kept, sym::text, &former_text);
-        return names_subpatcher() ? dictionary_in(kept, sym::patcher) != nullptr : box_text(this) == former_text;
+        return names_subpatcher() ? dictionary_in(kept, sym::patcher) != nullptr : typed_text(this) == former_text;
     }
 
     // Whether a part of the text's look is as in any object box. These have no default by which documents could leave them out.
@@ -190,7 +199,8 @@ private:
     bool become_box_of(t_class* c)
     {
         auto* d = settings_for(c);
-        add_typed_words(d, { textatoms->atoms + 1, size_t(textatoms->count - 1) });
+        auto words = atoms_parsetext(typed_text(this), text_flags(this));
+        add_typed_words(d, std::span(words).subspan(1));
         dictionary_appendsym(d, sym::kivclass, c->name);
         auto* made = patcher->replace_box(this, d);
         object_free(d);
@@ -215,6 +225,13 @@ private:
         object_free(messages);
     }
 
+    void take_saved(t_dictionary* d)
+    {
+        if (auto* saved = dictionary_in(d, sym::saved_object_attributes); saved && !is_patcher(object))
+            attr_dictionary_process(object, saved);
+        send_saved_messages(d);
+    }
+
     t_object* make_object(t_dictionary* d)
     {
         AtomList words(textatoms->count, textatoms->atoms);
@@ -227,7 +244,9 @@ private:
         if (names_subpatcher())
             return make_subpatcher(d, words);
         auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
-        if (!made)
+        if (made)
+            note_typed_values(this, made, words);
+        else
             object_error(this, "%s: %s", name->name, gensym_tr("No such object")->name);
         return made;
     }

@@ -4,7 +4,9 @@
 #include <kiv/uibox.h>
 
 #include <cstdio>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -14,12 +16,22 @@
 #include "files/search/to_documented.h"
 #include "patcher/box/box.h"
 #include "patcher/box/painting.h"
+#include "patcher/box/to_box.h"
 
 namespace {
 
 void ignore(t_object*, t_symbol*, int32_t, t_atom*) { }
 
-// The object in an object box whose text makes nothing. It keeps what was there before.
+bool is_used_once(t_symbol* key)
+{
+    for (auto* each : { sym::arguments, sym::orderfront, sym::orderbefore, sym::fixwidth, sym::replaced_args })
+        if (key == each)
+            return true;
+    return false;
+}
+
+// The object in an object box whose text makes nothing. It keeps what was there before: the dictionary of the box, which is also written
+// back as long as the text is the same.
 struct Nothing : kiv::Object {
     static Nothing* create(kiv::Atoms) { return kiv::make<Nothing>(); }
     void closed() { object_free(kept); }
@@ -29,6 +41,28 @@ struct Nothing : kiv::Object {
     {
         if (object_retain(contents) == 0)
             object_free(std::exchange(kept, contents));
+    }
+
+    void save(t_jbox* b, t_dictionary* d)
+    {
+        auto text_in = [](t_dictionary* of) {
+            const char* text = "";
+            dictionary_getstring(of, sym::text, &text);
+            return std::string_view(text);
+        };
+        auto* read = object_classname_compare(kept, sym::dictionary) ? static_cast<t_dictionary*>(kept) : nullptr;
+        if (!read || text_in(read) != text_in(d))
+            return;
+        auto* others = dictionary_clone(read);
+        std::vector<t_symbol*> own { sym::contents, sym::linecount, sym::presentation_linecount };
+        DictionaryWalk walk(others);
+        while (auto* entry = walk.next())
+            if (is_used_once(entry->key) || object_attr_get(b, entry->key))
+                own.push_back(entry->key);
+        for (auto* key : own)
+            dictionary_deleteentry(others, key);
+        dictionary_copyunique(d, others);
+        object_free(others);
     }
 
     void help_name(char* text)
@@ -69,14 +103,6 @@ public:
     t_symbol* realclass = sym::empty;
 
 private:
-    static bool is_used_once(t_symbol* key)
-    {
-        for (auto* each : { sym::arguments, sym::orderfront, sym::orderbefore, sym::fixwidth, sym::replaced_args })
-            if (key == each)
-                return true;
-        return false;
-    }
-
     void keep(DictionaryEntry* entry)
     {
         t_atom one = as_atom(1);
@@ -97,6 +123,7 @@ void jbogus_initclass()
         for (auto* name : { "int", "float", "bang", "list", "anything" })
             c.on<ignore>(name);
         c.on<&Nothing::help_name>(to_documented::helpname)
+            .on<&Nothing::save>(to_box::jsave)
             .raw<&Nothing::get_contents>("getcontents")
             .raw<&Nothing::set_contents>("setcontents");
         real(c.get())->has_no_first_inlet = true;

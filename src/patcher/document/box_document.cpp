@@ -3,6 +3,8 @@
 #include <kiv/convenience.h>
 #include <kiv/string.h>
 
+#include <algorithm>
+#include <span>
 #include <vector>
 
 #include "core/atoms/atom.h"
@@ -10,9 +12,12 @@
 #include "core/attributes/access.h"
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
+#include "core/text/evaluate.h"
 #include "patcher/box/box.h"
 #include "patcher/box/to_box.h"
 #include "patcher/box/to_text_field.h"
+#include "patcher/box/typed_text.h"
+#include "patcher/document/references.h"
 #include "patcher/document/saved_attributes.h"
 
 // ---- writing --------------------------------------------------------------------------------------------------------
@@ -21,11 +26,7 @@ static void write_text(t_jbox* b, t_dictionary* d)
 {
     if (!b->textatoms)
         return;
-    if (auto* frozen = b->patcher->save_frozen_text ? object_attr_getobj(b, sym::frozen_text) : nullptr) {
-        dictionary_appendstring(d, sym::text, string_getptr(reinterpret_cast<t_string*>(frozen)));
-        return;
-    }
-    auto text = box_text(b);
+    auto text = WritingForEditor::keeps_text(b->patcher) ? typed_text(b) : box_text(b);
     if (!text.empty())
         dictionary_appendstring(d, sym::text, text.c_str());
 }
@@ -98,6 +99,51 @@ static void write_frozen_names(t_jbox* b, t_dictionary* d)
         dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
 }
 
+static t_dictionary* take_from_extra(t_jbox* b, t_symbol* key)
+{
+    t_dictionary* d = nullptr;
+    return object_obex_lookup(b, key, &d) == 0 && d && object_obex_chuck(b, key) == 0 ? d : nullptr;
+}
+
+void note_typed_values(t_jbox* b, t_object* x, std::span<const t_atom> words)
+{
+    if (auto* former = take_from_extra(b, sym::saved_object_attributes))
+        object_free(former);
+    auto is_attribute = [](auto& word) { return word.type == ATOM_SYMBOL && word.s->name[0] == '@'; };
+    if (std::ranges::none_of(words, is_attribute))
+        return;
+    auto* values = dictionary_new();
+    for (auto& word : words) {
+        auto* name = is_attribute(word) ? gensym(word.s->name + 1) : sym::empty;
+        ReceivedAtoms value;
+        if (object_attr_get(x, name) && object_attr_getvalueof(x, name, &value.argc, &value.argv) == 0 && value.argc > 0
+            && !holds_objects({ value.argv, size_t(value.argc) }))
+            dictionary_appendatoms(values, name, value.argc, value.argv);
+    }
+    object_obex_store(b, sym::saved_object_attributes, values);
+}
+
+// What the text says already isn't saved beside it: "@interval #1" would mean nothing any more. What has changed since is, even if it is
+// the default now.
+static void write_object_attributes(t_jbox* b, t_object* x, t_dictionary* d)
+{
+    t_dictionary* typed = nullptr;
+    object_obex_lookup(b, sym::saved_object_attributes, &typed);
+    std::vector<t_attribute*> usual, changed;
+    for (auto* a : shared_attributes_of(x)) {
+        auto before = entry_atoms(typed, a->name);
+        ReceivedAtoms value;
+        if (!before.empty())
+            object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
+        if (before.empty())
+            usual.push_back(a);
+        else if (!std::ranges::equal(before, std::span(value.argv, size_t(value.argc)), same_value))
+            changed.push_back(a);
+    }
+    write_marked(x, usual, sym::save, d);
+    write_marked(x, changed, sym::save, d, true);
+}
+
 // The object in an object box saves its own attributes, and may add to the box's dictionary. A patcher saves itself.
 static void write_held_object(t_jbox* b, t_dictionary* d)
 {
@@ -105,14 +151,46 @@ static void write_held_object(t_jbox* b, t_dictionary* d)
     if (!isnewex(b) || !x || b->bogus || is_patcher(x))
         return;
     auto* saved = dictionary_new();
-    write_marked(x, shared_attributes_of(x), sym::save, saved);
+    write_object_attributes(b, x, saved);
     append_part(d, sym::saved_object_attributes, saved);
     to_box::appendtodictionary(x, d);
 }
 
-// Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
-static void write_marks(t_object* x, t_dictionary* d)
+// The present value of a setting of the box's value.
+static AtomList setting_of(t_jbox* b, t_symbol* key)
 {
+    ReceivedAtoms value;
+    object_attr_getvalueof(object_attr_get(object_of(b), sym::valueof), key, &value.argc, &value.argv);
+    return { value.argc, value.argv };
+}
+
+// Settings that refer to the patcher's arguments do so again, unless they have changed since.
+static void write_typed_settings(t_jbox* b, t_dictionary* settings)
+{
+    t_dictionary* typed = nullptr;
+    object_obex_lookup(b, sym::replaced_args, &typed);
+    if (!typed || !WritingForEditor::keeps_attributes())
+        return;
+    auto& arguments = b->patcher->arguments;
+    auto* settled = dictionary_in(typed, sym::valueof);
+    DictionaryWalk walk(typed);
+    while (auto* entry = walk.next()) {
+        if (entry->key == sym::valueof)
+            continue;
+        auto present = setting_of(b, entry->key);
+        AtomList meant(int32_t(entry->atoms().size()), entry->atoms().data());
+        for (auto& atom : meant)
+            atom_substpoundarg(atom, arguments, '#', true, true);
+        if (std::ranges::equal(present, meant, same_value)
+            || std::ranges::equal(present, entry_atoms(settled, entry->key), same_value))
+            put_atoms(settings, entry->key, entry->atoms());
+    }
+}
+
+// Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
+static void write_marks(t_jbox* b, t_dictionary* d)
+{
+    auto* x = object_of(b);
     if (!object_attr_get(x, sym::valueof))
         return;
     auto* all = dictionary_new();
@@ -122,6 +200,8 @@ static void write_marks(t_object* x, t_dictionary* d)
                 continue;
             auto* marks = dictionary_new();
             write_marked(a, own_attributes_of(a), sym::save, marks);
+            if (a->name == sym::valueof)
+                write_typed_settings(b, marks);
             append_part(all, a->name, marks);
         }
     append_part(d, sym::saved_attribute_attributes, all);
@@ -152,7 +232,7 @@ void jbox_appendtodictionary(t_jbox* b, t_dictionary* d)
     write_own_attributes(b, d);
     write_frozen_names(b, d);
     write_held_object(b, d);
-    write_marks(object_of(b), d);
+    write_marks(b, d);
     to_box::jsave(object_of(b), b, d);
 }
 
@@ -175,6 +255,61 @@ static void add_own_attributes(t_jbox* b, t_dictionary* document)
     }
 }
 
+// The settings of attributes, such as the range of a parameter.
+static void keep_settings(t_jbox* b, t_dictionary* d)
+{
+    auto* marks = dictionary_in(d, sym::saved_attribute_attributes);
+    if (!marks)
+        return;
+    auto* copy = dictionary_clone(marks);
+    auto& arguments = b->patcher->arguments;
+    OwnedDictionary typed(dictionary_new());
+    if (auto* value = dictionary_in(copy, sym::valueof)) {
+        DictionaryWalk walk(value);
+        while (auto* entry = walk.next()) {
+            if (!have_references(entry->atoms()))
+                continue;
+            put_atoms(typed.get(), entry->key, entry_atoms(value, entry->key));
+            if (has_arguments(b->patcher))
+                dictionary_getatoms_poundargs(value, entry->key, int32_t(arguments.size()), arguments.data(), nullptr, nullptr);
+        }
+    }
+    if (dictionary_getentrycount(typed.get()) > 0)
+        object_obex_store(b, sym::replaced_args, typed.release());
+    object_obex_store(b, sym::saved_attribute_attributes, copy);
+}
+
+static void settle_settings(t_jbox* b)
+{
+    auto* marks = take_from_extra(b, sym::saved_attribute_attributes);
+    if (!marks)
+        return;
+    DictionaryWalk of_box(marks);
+    while (auto* entry = of_box.next()) {
+        t_dictionary* values = nullptr;
+        auto* attribute = object_attr_get(object_of(b), entry->key);
+        if (attribute && dictionary_getdictionary(marks, entry->key, &values) == 0 && values)
+            attr_dictionary_process(attribute, values);
+    }
+    object_free(marks);
+
+    t_dictionary* typed = nullptr;
+    if (object_obex_lookup(b, sym::replaced_args, &typed) != 0)
+        return;
+    auto* settled = dictionary_new();
+    DictionaryWalk walk(typed);
+    while (auto* entry = walk.next())
+        if (entry->key != sym::valueof)
+            put_atoms(settled, entry->key, setting_of(b, entry->key));
+    dictionary_appenddictionary(typed, sym::valueof, settled);
+}
+
+void take_saved_settings(t_jbox* b, t_dictionary* d)
+{
+    keep_settings(b, d);
+    settle_settings(b);
+}
+
 // Settings that must wait until the box has all its attribute values are kept with the box, in a dictionary of their own.
 void take_saved_attributes(t_jbox* b, t_dictionary* d)
 {
@@ -188,22 +323,7 @@ void take_saved_attributes(t_jbox* b, t_dictionary* d)
         dictionary_appendatoms(pending, sym::frozen_box_attributes, symbols.size(), symbols.data());
         object_obex_store(b, sym::frozen_pendingattrs, pending);
     }
-    if (auto* marks = dictionary_in(d, sym::saved_attribute_attributes)) {
-        auto* copy = dictionary_clone(marks);
-        auto& arguments = b->patcher->arguments;
-        if (auto* value = dictionary_in(copy, sym::valueof)) {
-            DictionaryWalk walk(value);
-            while (auto* entry = walk.next())
-                dictionary_getatoms_poundargs(value, entry->key, int32_t(arguments.size()), arguments.data(), nullptr, nullptr);
-        }
-        object_obex_store(b, sym::saved_attribute_attributes, copy);
-    }
-}
-
-static t_dictionary* take_from_extra(t_jbox* b, t_symbol* key)
-{
-    t_dictionary* d = nullptr;
-    return object_obex_lookup(b, key, &d) == 0 && d && object_obex_chuck(b, key) == 0 ? d : nullptr;
+    keep_settings(b, d);
 }
 
 void settle_saved_attributes(t_jbox* b)
@@ -213,15 +333,5 @@ void settle_saved_attributes(t_jbox* b)
             object_attr_freeze(b, atom_getsym(&name), 1);
         object_free(pending);
     }
-    auto* marks = take_from_extra(b, sym::saved_attribute_attributes);
-    if (!marks)
-        return;
-    DictionaryWalk of_box(marks);
-    while (auto* entry = of_box.next()) {
-        t_dictionary* values = nullptr;
-        auto* attribute = object_attr_get(object_of(b), entry->key);
-        if (attribute && dictionary_getdictionary(marks, entry->key, &values) == 0 && values)
-            attr_dictionary_process(attribute, values);
-    }
-    object_free(marks);
+    settle_settings(b);
 }

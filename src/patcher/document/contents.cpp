@@ -17,6 +17,7 @@
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
+#include "patcher/document/references.h"
 #include "patcher/model/loadbang_queue.h"
 #include "system/events/later.h"
 
@@ -163,25 +164,17 @@ void bring_back(t_jbox* b, t_object* contents)
 
 // ---- patchers -------------------------------------------------------------------------------------------------------
 
-// With "#1" where its file has that.
-static t_dictionary* document_of(t_jpatcher* p)
-{
-    static auto* save_frozen_text = gensym("save_frozen_text");
-    auto* d = dictionary_new();
-    auto usual = std::exchange(p->save_frozen_text, 1);
-    p->write(d);
-    p->save_frozen_text = usual;
-    dictionary_deleteentry(d, save_frozen_text);      // it is the file's
-    return d;
-}
-
 static t_object* contents_of_patcher(t_jpatcher* p)
 {
     auto* d = dictionary_new();
     if (p->is_abstraction && !p->arguments.empty())
         dictionary_appendlong(d, names().number, atom_getlong(&p->arguments[0]));
-    if (p->is_abstraction && (p->dirty || p->was_restored) && !ContentsAroundStart::is_open())
-        dictionary_appenddictionary(d, sym::patcher, document_of(p));
+    if (p->is_abstraction && (p->dirty || p->was_restored) && !ContentsAroundStart::is_open()) {
+        WritingForEditor writing;
+        auto* changed = dictionary_new();
+        p->write(changed);
+        dictionary_appenddictionary(d, sym::patcher, changed);
+    }
     auto* boxes = dictionary_new();
     for (auto* b : p->boxes())
         if (auto* contents = contents_of(b))

@@ -10,6 +10,7 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/containers/hashtab.h"
+#include "patcher/document/references.h"
 #include "patcher/settings/defaults.h"
 
 // ---- which ----------------------------------------------------------------------------------------------------------
@@ -40,7 +41,7 @@ std::vector<t_attribute*> own_attributes_of(t_object* x)
 
 // ---- defaults -------------------------------------------------------------------------------------------------------
 
-static bool same_value(const t_atom& a, const t_atom& b)
+bool same_value(const t_atom& a, const t_atom& b)
 {
     if (a.type == ATOM_OBJECT || b.type == ATOM_OBJECT)
         return a.type == b.type && a.o == b.o;
@@ -63,14 +64,28 @@ static bool has_default_value(t_object* x, t_attribute* a)
 
 // ---- writing --------------------------------------------------------------------------------------------------------
 
+// What the document refers to by "#1" is written so again, as far as it hasn't changed since.
+static void take_references(t_attribute* a, ReceivedAtoms& value)
+{
+    ReceivedAtoms typed, settled;
+    object_attr_getvalueof(a, sym::freezevalue, &typed.argc, &typed.argv);
+    object_attr_getvalueof(a, sym::replaced_args, &settled.argc, &settled.argv);
+    for (int32_t i = 0; typed.argc == value.argc && settled.argc == value.argc && i < value.argc; ++i)
+        if (same_value(value.argv[i], settled.argv[i]))
+            value.argv[i] = typed.argv[i];
+}
+
 // The objects among the values are copied: the dictionary may outlive the object, in the undo history.
 static void write_value(t_object* x, t_attribute* a, bool is_frozen, t_dictionary* d)
 {
     ReceivedAtoms value;
-    if (is_frozen)
+    bool is_reference = is_frozen && object_attr_getlong(a, sym::autofrozen);
+    if (is_frozen && !is_reference)
         object_attr_getvalueof(a, sym::freezevalue, &value.argc, &value.argv);
     else
         object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
+    if (is_reference)
+        take_references(a, value);
     if (value.argc <= 0)
         return;
     for (auto& atom : std::span(value.argv, size_t(value.argc)))
@@ -85,7 +100,8 @@ void write_marked(t_object* x, const std::vector<t_attribute*>& attributes, t_sy
 {
     bool may_be_frozen = own_attributes(x);      // an attribute is frozen in a copy of the object's own
     for (auto* a : attributes) {
-        bool is_frozen = may_be_frozen && object_attr_getlong(a, sym::frozen);
+        bool is_frozen = may_be_frozen && object_attr_getlong(a, sym::frozen)
+            && (WritingForEditor::keeps_attributes() || !object_attr_getlong(a, sym::autofrozen));
         bool is_wanted = object_attr_getlong(a, mark) || (is_frozen && mark == sym::save);
         if (is_wanted && (is_frozen || also_defaults || !has_default_value(x, a)))
             write_value(x, a, is_frozen, d);

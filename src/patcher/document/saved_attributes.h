@@ -3,13 +3,23 @@
 #pragma once
 
 #include <kiv/dictionary.h>
+#include <kiv/jbox.h>
 
+#include <span>
 #include <vector>
 
 std::vector<t_attribute*> shared_attributes_of(t_object* x);      // those of its class, or the object's own copies of them
 std::vector<t_attribute*> own_attributes_of(t_object* x);         // those that its class doesn't have
 
+bool same_value(const t_atom& a, const t_atom& b);      // an integer and a float may be the same
+
 // Writes those of the attributes that bear the mark, each under its own name: where it differs from its default, or also where it
 // doesn't. One that was frozen is written as it was then.
 void write_marked(
     t_object* x, const std::vector<t_attribute*>& attributes, t_symbol* mark, t_dictionary* d, bool also_defaults = false);
+
+// Notes what "@name" among the words of an object box gave the new object. Documents have it in the text.
+void note_typed_values(t_jbox* b, t_object* x, std::span<const t_atom> words);
+
+// Gives the object in a box the saved settings of its attributes, such as the range of a parameter.
+void take_saved_settings(t_jbox* b, t_dictionary* d);

@@ -54,6 +54,7 @@
 // "dependencies"            list                                     pairs: the name of a file that it needs, its type code
 // "parameters"              dictionary                               by the path of a box: long name, short name, index
 // "project"                 dictionary                               the project of a device
+// "arguments", "filename"                                            in copied text: what "#0", "#1" and so on stand for, in which file
 //
 // A box, B, which also has the attributes of its class, each under its name:
 // "kivclass"                symbol                                   the class; "newobj" for an object box
@@ -90,6 +91,7 @@
 #include "core/containers/dictionary.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/document/references.h"
 #include "patcher/document/saved_attributes.h"
 #include "patcher/document/to_hub.h"
 #include "patcher/model/project_link.h"
@@ -168,7 +170,10 @@ void t_jpatcher::save_in_box(t_jbox* b, t_dictionary* d)
     if (is_from_file && !(is_panel && object_attr_getlong(b, sym::embed)))
         return;
     auto* contents = dictionary_new();
-    write(contents);
+    {
+        auto writing = WritingForEditor::embedded(this, b->patcher);
+        write(contents);
+    }
     if (locked != (is_panel ? 1 : b->patcher->locked))
         dictionary_appendlong(contents, sym::locked, locked);
     dictionary_appenddictionary(d, sym::patcher, contents);

@@ -25,6 +25,7 @@
 #include "files/formats/compressed_text.h"
 #include "files/markup/json.h"
 #include "patcher/document/old_format.h"
+#include "patcher/document/references.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcherview/editing/clipboard_image.h"
 #include "patcherview/patcherview.h"
@@ -325,8 +326,13 @@ private:
             contents = d;
         if (!dictionary_hasentry(contents, sym::fileversion))
             dictionary_appendlong(contents, sym::fileversion, 1);
+        dictionary_deleteentry(contents, sym::filename);      // that of the abstraction that lent its arguments
         t_atom document = as_atom(static_cast<t_object*>(contents));
-        auto* made = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &document));
+        auto* made = t_jpatcher::create({ &document, 1 });
+        if (made && !made->arguments.empty()) {
+            made->arguments.clear();
+            resolve_references(made->boxes(), {});
+        }
         object_free(d);
         return made;
     }

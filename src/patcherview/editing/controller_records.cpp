@@ -11,8 +11,10 @@
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "patcher/box/to_text_field.h"
+#include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
+#include "patcher/document/references.h"
 #include "patcherview/editing/controller.h"
 
 static t_atom reference_to(t_object* x) { return as_atom(static_cast<t_object*>(jpatcher_make_objectref(x))); }
@@ -183,6 +185,7 @@ void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes box
         record_outer_cords(group, as_box(patcher->box), boxes);
     record_cords(group, jpatcher_getlines_touching(patcher, boxes));
     std::vector<t_atom> atoms { as_atom(TO_FRONT | SELECT) };
+    WritingForEditor writing;
     for (auto* b : from_front_to_back(patcher, boxes)) {
         auto *d = dictionary_new(), *holder = dictionary_new();
         jbox_appendtodictionary(b, d);
@@ -217,10 +220,11 @@ void t_jpatchercontroller::record_text(t_jundo_commandgroup& group, t_jbox* b)
     group.add(sym::setboxrect, rect_message(sym::patching_rect, b));
     if (b->presentation)
         group.add(sym::setboxrect, rect_message(sym::presentation_rect, b));
-    auto* text = to_text_field::getptr(b->textfield);
-    if (b->textfield)
-        group.add(
-            sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text ? text : ""))) });
+    if (!b->textfield)
+        return;
+    auto* shown = to_text_field::getptr(b->textfield);
+    auto text = b->textatoms ? typed_text(b) : std::string(shown ? shown : "");
+    group.add(sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text.c_str()))) });
 }
 
 void t_jpatchercontroller::record_dependencies()

@@ -12,6 +12,7 @@
 #include "core/object/object_range.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
+#include "patcher/document/references.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/editing/controller.h"
 #include "patcherview/editing/sizes_in_points.h"
@@ -218,6 +219,7 @@ t_word t_jpatchercontroller::replace(t_symbol*, kiv::Atoms atoms)
 t_dictionary* dictionary_of(t_jpatcher* p, Boxes boxes)
 {
     auto* d = dictionary_new();
+    WritingForEditor writing;
     p->write_boxes(d, from_back_to_front(p, boxes));
     p->write_lines(d, jpatcher_getlines_between(p, boxes));
     return d;

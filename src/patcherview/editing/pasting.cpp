@@ -9,8 +9,63 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "files/formats/file_formats.h"
+#include "patcher/document/references.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
+
+// The patcher that a file holds, with the one given in it.
+static t_jpatcher* whole_file(t_jpatcher* p)
+{
+    while (!p->is_abstraction && p->parent())
+        p = p->parent();
+    return p;
+}
+
+// What is copied within an abstraction tells what "#1" stands for there.
+static void append_arguments(t_dictionary* copied, t_jpatcher* p)
+{
+    if (!has_arguments(p))
+        return;
+    put_atoms(copied, sym::arguments, p->arguments);
+    dictionary_appendsym(copied, sym::filename, whole_file(p)->filename);
+}
+
+namespace {
+
+// A scope in which boxes are pasted. Where the patcher has no arguments, "#1" becomes what it stood for where they were copied. In the
+// abstraction's own file it stays.
+class PastedReferences {
+public:
+    PastedReferences(t_jpatcher* p, t_dictionary* copied)
+        : m_new(p)
+    {
+        auto arguments = entry_atoms(copied, sym::arguments);
+        t_symbol* file = nullptr;
+        dictionary_getsym(copied, sym::filename, &file);
+        if (arguments.empty() || has_arguments(p) || file == whole_file(p)->filename)
+            return;
+        m_patcher = p;
+        m_own = std::exchange(p->arguments, {});
+        for (auto& atom : arguments)
+            p->arguments.push_back(atomisstring(&atom) ? as_atom(atom_getsym(&atom)) : atom);
+    }
+    ~PastedReferences()
+    {
+        if (!is_object(m_patcher))
+            return;
+        m_patcher->arguments = m_own;
+        resolve_references(m_new.boxes(), m_own);
+    }
+    PastedReferences(const PastedReferences&) = delete;
+    PastedReferences& operator=(const PastedReferences&) = delete;
+
+private:
+    NewBoxes m_new;
+    t_jpatcher* m_patcher = nullptr;      // null when nothing is replaced
+    std::vector<t_atom> m_own;
+};
+
+}
 
 t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
 {
@@ -19,6 +74,7 @@ t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
     if (boxes.empty())
         return -1;
     auto* d = dictionary_of(patcher, boxes);
+    append_arguments(d, patcher);
     jpatcher_appendappversion(d);
     int32_t result = clipboard_setdictionary(d, how == sym::copycompressed);
     object_free(d);
@@ -45,7 +101,10 @@ t_word t_jpatchercontroller::paste(t_symbol*, kiv::Atoms atoms)
     m_paste_offset = { m_paste_offset.x + step, m_paste_offset.y + step };
     if (kinds & CLIPBOARD_PATCHER) {
         if (auto* d = clipboard_dictionary()) {
-            result = paste_dictionary(d, flags);
+            {
+                PastedReferences references(patcher, d);
+                result = paste_dictionary(d, flags);
+            }
             object_free(d);
         }
     } else if (kinds & CLIPBOARD_OLD_PATCHER) {
@@ -70,7 +129,11 @@ t_word t_jpatchercontroller::paste_replace(t_symbol*, kiv::Atoms atoms)
     words.append(as_atom(static_cast<t_object*>(d)));
     words.append(static_cast<int32_t>(atoms.size()), atoms.data());
     CopyingBoxes copying(origin_of_copy());
-    auto result = replace(sym::replace, words);
+    t_word result;
+    {
+        PastedReferences references(patcher, d);
+        result = replace(sym::replace, words);
+    }
     object_free(d);
     return result;
 }

@@ -1,0 +1,213 @@
+// Within an abstraction that was opened from its box, "#1" stays what was typed, whatever is edited there. Elsewhere it becomes what it
+// stood for.
+#include <gtest/gtest.h>
+#include <kiv/attrargs.h>
+#include <kiv/box.h>
+#include <kiv/loader.h>
+
+#include "graphics/drawing/display.h"
+#include "patcher/box/box.h"
+#include "patcher/document/references.h"
+#include "patcherview/editing/clipboard.h"
+#include "patcherview/editing/controller.h"
+#include "support/boxes.h"
+#include "support/file_tree.h"
+#include "support/patcher_text.h"
+#include "support/support.h"
+
+namespace {
+
+class References : public testing::Test {
+protected:
+    References()
+    {
+        start_core();
+        display_init();
+        posted();
+        files.write("voice.kivpat", R"({"patcher": {"fileversion": 1, "locked": 0, "boxes": [
+            {"box": {"kivclass": "message", "id": "words", "text": "freq #1", "patching_rect": [10, 10, 80, 22]}},
+            {"box": {"kivclass": "newobj", "id": "out", "text": "send #0-bus", "patching_rect": [10, 40, 80, 22]}},
+            {"box": {"kivclass": "slider", "id": "level", "hint": "#2", "patching_rect": ["#1", 40, 20, "#3"]}},
+            {"box": {"kivclass": "newobj", "id": "deep", "text": "p deep", "patching_rect": [10, 70, 80, 22], "patcher": {
+                "fileversion": 1, "boxes": [{"box": {"kivclass": "message", "id": "inner", "text": "level #2"}}], "lines": []}}}],
+            "lines": []}})");
+        files.write("song.kivpat", R"({"patcher": {"fileversion": 1, "locked": 0, "boxes": [
+            {"box": {"kivclass": "newobj", "id": "a", "text": "voice 220 word 90"}},
+            {"box": {"kivclass": "newobj", "id": "b", "text": "voice 55 other 70"}},
+            {"box": {"kivclass": "bpatcher", "id": "panel", "name": "voice.kivpat", "args": [33, "shown", 50], "embed": 0}}],
+            "lines": []}})");
+        song = open("song.kivpat");
+    }
+    ~References()
+    {
+        object_free(song);
+        path_setdefault(0);
+        EXPECT_EQ(posted(), std::vector<std::string> {});
+    }
+
+    t_jpatcher* open(const char* name) { return static_cast<t_jpatcher*>(fileload(name, files.path(""))); }
+    static t_jbox* box(t_jpatcher* p, const char* id) { return p->box_by_id(gensym(id)); }
+    t_jpatcher* inside(const char* id) { return static_cast<t_jpatcher*>(box(song, id)->object); }
+    static t_jpatcher* deep(t_jpatcher* p) { return static_cast<t_jpatcher*>(box(p, "deep")->object); }
+
+    template<class... Atoms> static void edit(t_jpatcher* p, const char* message, Atoms... words)
+    {
+        auto atoms = atoms_of(words...);
+        object_method_typed(controller_of(p), gensym(message), int32_t(atoms.size()), atoms.data(), nullptr);
+    }
+    static void undo(t_jpatcher* p) { EXPECT_EQ(controller_of(p)->undo(), 0); }
+    static std::string as_file(t_jpatcher* p)
+    {
+        WritingForEditor writing;
+        return contents_as_text(p);
+    }
+    static bool has(const std::string& text, const char* part) { return text.find(part) != text.npos; }
+
+    FileTree files;
+    t_jpatcher* song;
+};
+
+TEST_F(References, StayAsTheyWereTyped)
+{
+    auto* voice = inside("a");
+    auto before = as_file(voice);
+    for (auto* typed : { "freq #1", "send #0-bus", "\"#2\"", "level #2", "\"#3\"" })
+        EXPECT_TRUE(has(before, typed)) << typed;
+    for (auto* id : { "words", "out", "level", "deep" }) {
+        SCOPED_TRACE(id);
+        auto* name = gensym(id);
+        edit(voice, "removeobjects", name);
+        undo(voice);
+        EXPECT_EQ(as_file(voice), before);
+        edit(voice, "duplicate", name);
+        undo(voice);
+        EXPECT_EQ(as_file(voice), before);
+        edit(voice, "setattr", gensym("hint"), 1, gensym("another"), name);
+        EXPECT_NE(as_file(voice), before);
+        undo(voice);
+        EXPECT_EQ(as_file(voice), before);
+    }
+    for (auto* text : { "freq 220", "freq 5" }) {      // the first is what was shown there
+        edit(voice, "entertext", gensym("words"), 0, gensym(text));
+        EXPECT_EQ(has(as_file(voice), "freq #1"), text == std::string("freq 220"));
+        undo(voice);
+        EXPECT_EQ(as_file(voice), before);
+    }
+
+    // The whole abstraction, once it differs from its file.
+    edit(voice, "removeobjects", gensym("out"));
+    before = as_file(voice);
+    edit(song, "removeobjects", gensym("a"));
+    undo(song);
+    EXPECT_EQ(as_file(inside("a")), before);
+    EXPECT_EQ(box_text(box(deep(inside("a")), "inner")), "level word");
+}
+
+TEST_F(References, GiveWayToWhatHasChangedSince)
+{
+    auto* voice = inside("a");
+    Box words(box(voice, "words"));
+    words.send("set hello 5");
+    words.x = nullptr;
+    edit(voice, "moveboxes", gensym("patching_rect"), 7, 0, gensym("level"));
+    auto before = as_file(voice);
+    EXPECT_TRUE(has(before, "hello 5") && has(before, "227") && has(before, "\"#3\""));
+    edit(voice, "removeobjects", gensym("words"), gensym("level"));
+    undo(voice);
+    EXPECT_EQ(as_file(voice), before);
+
+    // A copy stands beside the box, and comes back there.
+    edit(voice, "duplicate", gensym("level"));
+    auto with_copy = as_file(voice);
+    EXPECT_TRUE(has(with_copy, "242"));
+    undo(voice);
+    EXPECT_EQ(controller_of(voice)->redo(), 0);
+    EXPECT_EQ(as_file(voice), with_copy);
+}
+
+TEST_F(References, BecomeWhatTheyStoodForElsewhere)
+{
+    auto* voice = inside("a");
+    edit(voice, "copy", gensym("words"), gensym("out"), gensym("level"), gensym("deep"));
+    EXPECT_TRUE(has(clipboard_composed_text(), "freq #1") && has(clipboard_composed_text(), "level #2"));
+
+    auto bus = box_text(box(voice, "out"));
+    auto* other = open("song.kivpat");
+    edit(other, "removeobjects", gensym("a"), gensym("b"), gensym("panel"));
+    edit(other, "paste");
+    auto pasted = as_file(other);
+    for (auto& part : { std::string("freq 220"), bus, std::string("level word"), std::string("\"word\"") })
+        EXPECT_TRUE(has(pasted, part.c_str())) << part;
+    EXPECT_FALSE(has(pasted, "#"));
+    EXPECT_FALSE(has_arguments(other) || has_arguments(deep(other)));
+    edit(other, "pastereplace", gensym("words"));
+    EXPECT_FALSE(has(as_file(other), "#"));
+    object_free(other);
+
+    auto* itself = open("voice.kivpat");
+    auto in_file = as_file(itself);
+    for (auto* id : { "words", "out", "level", "deep" }) {      // what stands there refers to arguments that the file has not
+        edit(itself, "removeobjects", gensym(id));
+        undo(itself);
+    }
+    EXPECT_EQ(as_file(itself), in_file);
+    EXPECT_TRUE(has(in_file, "\"#2\"") && has(in_file, "\"#3\""));
+    edit(itself, "removeobjects", gensym("words"), gensym("out"), gensym("level"), gensym("deep"));
+    edit(itself, "paste");
+    EXPECT_TRUE(has(as_file(itself), "freq #1") && has(as_file(itself), "level #2"));
+    object_free(itself);
+    posted();      // "#1" is no number there
+
+    auto* sister = inside("b");
+    edit(sister, "removeobjects", gensym("words"), gensym("out"), gensym("level"), gensym("deep"));
+    edit(sister, "paste");
+    EXPECT_TRUE(has(as_file(sister), "freq #1"));
+    EXPECT_TRUE(has(contents_as_text(sister), "freq 55") && has(contents_as_text(deep(sister)), "level other"));
+}
+
+// An attribute that the text sets isn't saved beside it, or its reference would mean nothing any more.
+TEST_F(References, InTypedAttributesMeanWhatTheySay)
+{
+    struct Paced : kiv::Object {
+        static Paced* create(kiv::Atoms words)
+        {
+            auto* x = kiv::make<Paced>();
+            attr_args_process(x, int32_t(words.size()), words.data());
+            return x;
+        }
+        int32_t interval = 250;
+    };
+    kiv::Class<Paced>("references.paced")
+        .attribute<&Paced::interval>("interval")
+        .about({ .default_value = "250", .marks = "save" });
+
+    auto* voice = inside("a");
+    auto* paced = static_cast<t_jbox*>(newobject_fromboxtext("references.paced @interval #1", voice));
+    auto interval = [&] { return static_cast<Paced*>(paced->object)->interval; };
+    EXPECT_EQ(interval(), 220);
+    EXPECT_TRUE(has(as_file(voice), "@interval #1"));
+    EXPECT_FALSE(has(as_file(voice), "saved_object_attributes"));
+    for (int32_t changed : { 250, 7 }) {      // the first is the usual one
+        object_attr_setlong(paced->object, gensym("interval"), changed);
+        auto* id = paced->id;
+        edit(voice, "removeobjects", id);
+        undo(voice);
+        paced = voice->box_by_id(id);
+        EXPECT_EQ(interval(), changed);
+    }
+}
+
+// Its document has no arguments for it.
+TEST_F(References, OfAnEmbeddedPanelAreReplaced)
+{
+    edit(song, "setattr", gensym("embed"), 1, 1, gensym("panel"));
+    edit(song, "removeobjects", gensym("panel"));
+    undo(song);
+    auto* panel = inside("panel");
+    EXPECT_EQ(box_text(box(panel, "words")), "freq 33");
+    EXPECT_EQ(box_text(box(deep(panel), "inner")), "level shown");
+    EXPECT_STREQ(text_at(box(panel, "level")->hint), "shown");
+    EXPECT_EQ(box(panel, "level")->patching_rect.x, 33);
+}
+
+}
