@@ -32,8 +32,9 @@ TEST_F(EveryBox, CanBeMadeDrawnAtAnySizeAndFreedInAPatcherThatIsShown)
         if (!made)
             continue;      // some need arguments
         view->canvas->createComponentSnapshot({ 0, 0, 100, 100 });
-        for (double size : { 0.0, 1e30, double(INFINITY), double(NAN) }) {
-            const t_rect rect { 0, 0, size, size };
+        const t_pt sizes[] { { 0, 0 }, { 1, 60 }, { 60, 1 }, { 1e30, 1e30 }, { INFINITY, INFINITY }, { NAN, NAN } };
+        for (auto& size : sizes) {
+            const t_rect rect { 0, 0, size.x, size.y };
             jbox_set_rect_for_view(reinterpret_cast<t_jbox*>(made), view, &rect);
             view->canvas->createComponentSnapshot({ 0, 0, 100, 100 });
         }

@@ -16,8 +16,8 @@ PresetBox::Grid PresetBox::grid(const t_rect& box) const
     int32_t step = std::max(bubblesize + spacing, 1);
     constexpr int32_t most_lamps = 100000;      // more than a large screen holds
     auto count = [&](double length) { return std::max(to_int(std::min((length - margin) / step, double(most_lamps))), 0); };
-    int32_t columns = count(box.width);
-    return { columns, std::min(count(box.height), most_lamps / std::max(columns, 1)), margin, step, bubblesize };
+    int32_t columns = count(box.width), rows = columns > 0 ? std::min(count(box.height), most_lamps / columns) : 0;
+    return { columns, rows, margin, step, bubblesize };
 }
 
 PresetBox::Lamps PresetBox::Grid::within(const t_rect& seen) const
