@@ -4,6 +4,7 @@
 #include <kiv/loader.h>
 #include <kiv/scheduler.h>
 
+#include "core/text/atom_text.h"
 #include "params/hub/hub.h"
 #include "patcher/box/box.h"
 #include "patcher/document/contents.h"
@@ -442,6 +443,28 @@ TEST_F(Contents, ComeBackWithTheNameThatTheyHad)
     EXPECT_EQ(ask(d, "get tempo"), "\nindex out of range for key tempo");
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(patcher->boxes()[0], "get tempo"), "[1] tempo 140");
+}
+
+// The hub remembers the settings of a parameter that has gone, and here these are the changed ones.
+TEST_F(Contents, ComeBackWithTheRangeThatTheirParameterHad)
+{
+    auto* slider = box("slider", 10, 10, 20, 100);
+    auto range_of = [](t_jbox* b) {
+        ReceivedAtoms range;
+        object_attr_getvalueof(b, gensym("_parameter_range"), &range.argc, &range.argv);
+        return atoms_text({ range.argv, size_t(range.argc) });
+    };
+    object_attr_setlong(slider, gensym("parameter_enable"), 1);
+    milf_idle();
+    ask(slider, "77");
+    auto before = range_of(slider);
+    edit("setattr", gensym("_parameter_range"), 2, 0, 10, static_cast<t_object*>(slider));
+    EXPECT_NE(range_of(slider), before);
+    EXPECT_EQ(controller->undo(), 0);
+    milf_idle();
+    slider = patcher->boxes()[0];
+    EXPECT_EQ(range_of(slider), before);
+    EXPECT_EQ(ask(slider, "bang"), "[0] 77");
 }
 
 TEST_F(Contents, OfADocumentOutliveAMissingClass)

@@ -187,12 +187,12 @@ static t_symbol* available_name(t_param_hub* hub, P* p)
 
 template<auto... Fields> static void copy_fields(const P* from, P* to) { ((to->*Fields = (from->*Fields).load()), ...); }
 
-// The settings of a parameter in an abstraction are those of the file, which may have changed.
-static void inherit_settings(P* old, P* p)
+// The settings of a parameter in an abstraction are those of the file, which may have changed. One that comes back brings its own.
+static void inherit_settings(P* old, P* p, bool comes_back)
 {
     copy_fields<&P::order, &P::shortname, &P::automation_state, &P::dirty, &P::assignment_text_midi, &P::assignment_text_key,
         &P::assignment_text_macro, &P::mapping_index, &P::fileref_path, &P::fileref_displaypath, &P::fileref_displayname>(old, p);
-    if (old->in_abstraction)
+    if (old->in_abstraction || comes_back)
         return;
     copy_fields<&P::type, &P::type_enable, &P::mmin, &P::mmax, &P::enum_count, &P::lmin, &P::lmax, &P::modmode, &P::modmin,
         &P::modmax, &P::initial_enable, &P::initial_applied, &P::unitstyle, &P::exponent, &P::steps, &P::speedlim, &P::defer,
@@ -208,7 +208,7 @@ static void inherit_settings(P* old, P* p)
 static void succeed_placeholder(t_param_hub* hub, P* placeholder, P* p, bool inherits)
 {
     if (inherits && placeholder->bogus == BOGUS_DELETED)
-        inherit_settings(placeholder, p);
+        inherit_settings(placeholder, p, p->initial_applied);
     if (inherits)
         param_hub_substitute_parameter(hub, placeholder, p);
     object_free(placeholder);

@@ -86,13 +86,13 @@ constexpr Description descriptions[] = {
     { "parameter_shortname", "Short Name", 4, "save showforblob" },
     { "parameter_index" },
     { "parameter_path" },
-    { "parameter_type", "Type", 5, "save invisible", nullptr, nullptr, "Float \"Int (0-255)\" Enum Blob" },
+    { "parameter_type", "Type", 5, "save invisible contents", nullptr, nullptr, "Float \"Int (0-255)\" Enum Blob" },
     { "parameter_type_enable", nullptr, 0, "invisible" },
     { "parameter_mmin", "Min", 6, "save invisible", "0." },
     { "parameter_mmax", "Max", 7, "save invisible", "127." },
     { "parameter_mval" },
     { "parameter_enum", "Enumeration Values", 0, "save invisible" },
-    { "parameter_range", "Range/Enum", 8, "-save inspector", nullptr, is_not_numeric },
+    { "parameter_range", "Range/Enum", 8, "-save inspector contents", nullptr, is_not_numeric },
     { "parameter_lmin" },
     { "parameter_lmax" },
     { "parameter_lval" },
@@ -100,8 +100,8 @@ constexpr Description descriptions[] = {
     { "parameter_modmin", "Modulation Min", 10, "save invisible", "0." },
     { "parameter_modmax", "Modulation Max", 11, "save invisible", "127." },
     { "parameter_modrange", "Modulation Range", 12, "-save inspector", nullptr, has_no_modulation_range },
-    { "parameter_initial_enable", "Initial Enable", 13, "save showforblob showforfile", "0", nullptr, nullptr, true },
-    { "parameter_initial", "Initial Value", 14, "save showforblob showforfile" },
+    { "parameter_initial_enable", "Initial Enable", 13, "save showforblob showforfile contents", "0", nullptr, nullptr, true },
+    { "parameter_initial", "Initial Value", 14, "save showforblob showforfile contents" },
     { "parameter_initial_editable", nullptr, 0, "invisible -inspector" },
     { "parameter_unitstyle", "Unit Style", 15, "save", "10", is_no_quantity,
         "Int Float Time Hertz deciBel % Pan Semitones MIDI Custom Native" },
@@ -238,6 +238,8 @@ Setting make_setting(const Description& about)
         add_computed_mark(marks, "inspector");
     add_mark(setting.published_marks, "category", gensym_tr("Parameter"));
     add_flag_marks(setting.published_marks, "hidefromquickref nofreeze dragdisabled");
+    if (has("contents"))      // the value goes with it
+        add_mark(setting.published_marks, "contents", 1);
     return setting;
 }
 
