@@ -563,4 +563,30 @@ TEST_F(Contents, OfAParameterIncludeItsName)
     EXPECT_EQ(name(), "number");
 }
 
+// Its initial value is for a parameter that has none yet.
+TEST_F(Contents, OfAParameterOutliveItsInitialValue)
+{
+    auto* d = dictionary_sprintf("@kivclass slider @parameter_enable 1");
+    auto* valueof = dictionary_sprintf("@parameter_initial_enable 1 @parameter_initial 20");
+    auto* settings = dictionary_new();
+    dictionary_appenddictionary(settings, gensym("valueof"), valueof);
+    dictionary_appenddictionary(d, gensym("saved_attribute_attributes"), settings);
+    auto* slider = jpatchercontroller_createobject(controller, d, 0);
+    auto value = [&] {
+        milf_idle();
+        return ask(patcher->boxes().back(), "bang");
+    };
+    EXPECT_EQ(value(), "[0] 20");
+    ask(slider, "set 77");
+    edit("setattr", gensym("_parameter_longname"), 1, gensym("volume"), static_cast<t_object*>(slider));
+    EXPECT_EQ(value(), "[0] 77");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(value(), "[0] 77");
+    remove(patcher->boxes()[0]);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(value(), "[0] 77");
+    edit("duplicate", static_cast<t_object*>(patcher->boxes()[0]));
+    EXPECT_EQ(value(), "[0] 20");
+}
+
 }
