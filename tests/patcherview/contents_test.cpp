@@ -589,4 +589,14 @@ TEST_F(Contents, OfAParameterOutliveItsInitialValue)
     EXPECT_EQ(value(), "[0] 20");
 }
 
+// Its outlets go before it, which its view must not take for a new panel.
+TEST_F(Contents, OfAPanelGoWithItsView)
+{
+    files.write("panel.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "outlet"}}]}})");
+    path_setdefault(files.path(""));
+    remove(box("bpatcher @name panel.kivpat", 10, 10, 100, 100));
+    EXPECT_EQ(posted(), std::vector<std::string> {});
+    path_setdefault(0);
+}
+
 }

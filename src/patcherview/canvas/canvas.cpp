@@ -155,9 +155,10 @@ static void show_panel(BoxComponent& c)
     if (!isbpatcher(b))
         return;
     auto* shown = dynamic_cast<BpatcherComponent*>(c.containedComponent());
-    if (!is_patcher(object_of(b)))
+    auto* p = is_patcher(object_of(b)) ? static_cast<t_jpatcher*>(object_of(b)) : nullptr;
+    if (!p || p->is_being_freed)      // its outlets go first, and the box tells of that
         c.setContainedComponent(nullptr);
-    else if (!shown || !shown->shows(object_of(b)))
+    else if (!shown || !shown->shows(p))
         c.setContainedComponent(new BpatcherComponent(c));
 }
 
