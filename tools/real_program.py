@@ -1,4 +1,4 @@
-"""For tools that try the real program from inside, with a plug-in that a document loads: every-message."""
+"""For tools that try the real program from inside, with a plug-in that a document loads: every-message and comes-back."""
 import contextlib
 import itertools
 import os
