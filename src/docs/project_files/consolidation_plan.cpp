@@ -126,9 +126,9 @@ std::string ConsolidationPlan::link_to(const std::string& file) const
 void ConsolidationPlan::leave(const std::string& file)
 {
     if (auto& own = own_name(file); !own.empty())
-        m_kept.insert(own);
+        m_draft.kept.insert(own);
     if (auto link = link_to(file); !link.empty())
-        m_kept.insert(link);
+        m_draft.kept.insert(link);
 }
 
 // Nobody needs the item's present file any more.
@@ -136,9 +136,9 @@ void ConsolidationPlan::give_up(const FoundFile& file)
 {
     if (is_collective(file.path))
         return;
-    m_given_up.insert(name_of(file));
+    m_draft.given_up.insert(name_of(file));
     if (auto& own = own_name(name_of(file)); !own.empty())
-        m_given_up.insert(own);
+        m_draft.given_up.insert(own);
 }
 
 void ConsolidationPlan::place(PlannedItem& planned)
@@ -161,7 +161,7 @@ void ConsolidationPlan::place(PlannedItem& planned)
         keep(own);
         if (!m_held.hold(name)) {
             is_local = true;
-            m_wanted.emplace(own, item->category);
+            m_draft.wanted.emplace(own, item->category);
         }
         return;
     }
@@ -218,13 +218,13 @@ bool ConsolidationPlan::bring(const Copies& copies)
 {
     auto place_of = [](const PlannedCopy& copy) { return copy.folder + '/' + name_key(copy.name); };
     for (auto& copy : copies) {
-        auto other = m_copy_sources.find(place_of(copy));
-        if (m_held.hold(copy.name) || (other != m_copy_sources.end() && other->second != copy.source))
+        auto other = m_draft.copy_sources.find(place_of(copy));
+        if (m_held.hold(copy.name) || (other != m_draft.copy_sources.end() && other->second != copy.source))
             return false;
     }
     for (auto& copy : copies)
-        if (m_copy_sources.emplace(place_of(copy), copy.source).second)
-            m_copies.push_back(copy);
+        if (m_draft.copy_sources.emplace(place_of(copy), copy.source).second)
+            m_draft.copies.push_back(copy);
     return true;
 }
 
@@ -234,18 +234,18 @@ void ConsolidationPlan::replace_link(const std::string& file)
     auto link = m_held.hold_all() ? std::string() : link_to(file);
     if (auto& own = own_name(file); link.empty() || !(own.empty() || own == link)) {
         if (own.empty())
-            m_refused.insert(file);
+            m_draft.refused.insert(file);
         return leave(file);
     }
     auto add = [&](const std::string& needed) {
         PlannedCopy copy { std::string(last_component(needed)), 0, real_name(needed), folder_of(needed) };
-        auto [other, is_new] = m_copy_sources.emplace(copy.folder + '/' + name_key(copy.name), copy.source);
+        auto [other, is_new] = m_draft.copy_sources.emplace(copy.folder + '/' + name_key(copy.name), copy.source);
         if (other->second != copy.source)
-            m_rivals.insert(copy.name);
+            m_draft.rivals.insert(copy.name);
         if (is_new)
-            m_copies.push_back(std::move(copy));
+            m_draft.copies.push_back(std::move(copy));
     };
-    m_replaced_links.insert(link);
+    m_draft.replaced_links.insert(link);
     add(file);
     if (is_web_page(file))
         std::ranges::for_each(files_of(file).named, add);
@@ -255,16 +255,16 @@ void ConsolidationPlan::replace_link(const std::string& file)
 
 void ConsolidationPlan::keep(const std::string& own)
 {
-    m_kept.insert(own);
-    if (!is_web_page(own) || !m_staying.insert(own).second)      // where it is, with all that it names
+    m_draft.kept.insert(own);
+    if (!is_web_page(own) || !m_draft.staying.insert(own).second)      // where it is, with all that it names
         return;
-    m_first_pages.insert(own);
+    m_draft.first_pages.insert(own);
     for (auto& file : files_of(own).named)
-        if (m_staying.insert(file).second) {
+        if (m_draft.staying.insert(file).second) {
             if (!link_to(file).empty())
                 replace_link(file);
             else
-                m_kept.insert(file);
+                m_draft.kept.insert(file);
         }
 }
 
@@ -273,18 +273,18 @@ void ConsolidationPlan::keep(const std::string& own)
 void ConsolidationPlan::keep_for_scripts()
 {
     std::unordered_set<std::string> folders, suffixes;
-    for (auto& file : m_staying)
+    for (auto& file : m_draft.staying)
         if (is_web_page(file) && folder_of(file) != m_root)
             folders.insert(folder_of(file));
-    for (auto& page : m_first_pages)
+    for (auto& page : m_draft.first_pages)
         if (auto& files = files_of(page); folder_of(page) == m_root || files.steps_up > 0)
             suffixes.insert(files.open_suffixes.begin(), files.open_suffixes.end());
     for (auto& file : m_own_files)
-        if (!m_replaced_links.contains(file) && !m_given_up.contains(file)
+        if (!m_draft.replaced_links.contains(file) && !m_draft.given_up.contains(file)
             && (suffixes.contains(name_key(suffix_of(file)))
                 || std::ranges::any_of(folders, [&](auto& folder) { return is_in_folder(folder, file); }))) {
-            m_kept.insert(file);
-            m_staying.insert(file);
+            m_draft.kept.insert(file);
+            m_draft.staying.insert(file);
         }
 }
 
@@ -294,7 +294,7 @@ void ConsolidationPlan::keep_used()
 {
     for (auto& file : m_used) {
         auto& own = own_name(file);
-        if (m_given_up.contains(file) || m_given_up.contains(own))
+        if (m_draft.given_up.contains(file) || m_draft.given_up.contains(own))
             continue;
         if (!own.empty())
             keep(own);
@@ -311,39 +311,29 @@ void ConsolidationPlan::keep_used()
 
 void ConsolidationPlan::make_plan()
 {
-    m_kept = m_lasting_links;
-    m_staying.clear();
-    m_first_pages.clear();
-    m_given_up.clear();
-    m_wanted.clear();
-    m_copies.clear();
-    m_copy_sources.clear();
-    m_replaced_links.clear();
-    m_rivals.clear();
-    m_refused.clear();
+    m_draft = { .kept = m_lasting_links };
     for (auto& planned : m_items)
         place(planned);
     keep_used();
     keep_for_scripts();
-    std::erase_if(m_copies, [&](auto& copy) {      // a link may also lead to files that stay
+    std::erase_if(m_draft.copies, [&](auto& copy) {      // a link may also lead to files that stay
         auto link = link_to(copy.folder + '/' + copy.name);
-        bool stays = !link.empty() && m_kept.contains(link);
+        bool stays = !link.empty() && m_draft.kept.contains(link);
         if (stays)
-            m_refused.insert(copy.source);
+            m_draft.refused.insert(copy.source);
         return stays;
     });
-    m_leftovers.clear();
     for (auto& file : m_own_files)
-        if (!m_kept.contains(file) && (m_replaced_links.contains(file) || !(m_missing_patcher || m_held.hold(file))))
-            m_leftovers.insert(file);
-    m_listing.clear();
+        if (!m_draft.kept.contains(file) && (m_draft.replaced_links.contains(file) || !(m_missing_patcher || m_held.hold(file))))
+            m_draft.leftovers.insert(file);
     for (auto& file : m_present)
-        if (auto name = file.full_name(); !m_leftovers.contains(name)) {
-            auto wanted = m_wanted.find(name);
-            bool moves = wanted != m_wanted.end() && !m_staying.contains(name) && file.folder != category_folder(*wanted->second);
-            m_listing.push_back({ file.folder, file.name, moves ? wanted->second : nullptr });
+        if (auto name = file.full_name(); !m_draft.leftovers.contains(name)) {
+            auto wanted = m_draft.wanted.find(name);
+            bool moves = wanted != m_draft.wanted.end() && !m_draft.staying.contains(name)
+                && file.folder != category_folder(*wanted->second);
+            m_draft.listing.push_back({ file.folder, file.name, moves ? wanted->second : nullptr });
         }
-    m_plan = plan_folder(m_listing, category_folder(project_patchercategory()));
+    m_draft.plan = plan_folder(m_draft.listing, category_folder(project_patchercategory()));
     choose_pins();
 }
 
@@ -351,11 +341,11 @@ void ConsolidationPlan::make_plan()
 void ConsolidationPlan::choose_pins()
 {
     std::unordered_map<std::string, std::string> targets;
-    for (auto* file : m_plan.moves)
+    for (auto* file : m_draft.plan.moves)
         targets[file->full_name()] = category_folder(*file->category);
     for (auto& [item, file, is_local, path, elsewhere] : m_items) {
         auto own = name_of(file);
-        if (t_pathid pin = item->path; pin != 0 && m_wanted.contains(own)) {
+        if (t_pathid pin = item->path; pin != 0 && m_draft.wanted.contains(own)) {
             auto target = targets.find(own);
             auto folder = target == targets.end() ? full_name_in(pin, "") : target->second;
             bool is_first = folder_of(folder) == m_root && is_category_folder_of(last_component(folder), file.name);
@@ -366,10 +356,10 @@ void ConsolidationPlan::choose_pins()
 
 std::vector<FileMove> ConsolidationPlan::all_moves() const
 {
-    auto moves = moves_of(m_plan, m_root);
-    for (auto& file : m_leftovers)
+    auto moves = moves_of(m_draft.plan, m_root);
+    for (auto& file : m_draft.leftovers)
         moves.push_back({ file, {} });
-    for (auto& copy : m_copies)
+    for (auto& copy : m_draft.copies)
         moves.push_back({ copy.collective ? std::string() : copy.source, copy.folder + '/' + copy.name, true });
     return moves;
 }
@@ -381,16 +371,16 @@ bool ConsolidationPlan::hold_blocked()
 {
     std::unordered_set<std::string> staying;      // with the keys of their names
     for (auto& file : m_own_files)
-        if (!m_leftovers.contains(file))
+        if (!m_draft.leftovers.contains(file))
             staying.insert(folder_of(file) + '/' + name_key(last_component(file)));
-    for (auto* file : m_plan.moves)
+    for (auto* file : m_draft.plan.moves)
         staying.erase(file->folder + '/' + name_key(file->name));
-    for (auto* file : m_plan.moves)
+    for (auto* file : m_draft.plan.moves)
         staying.insert(category_folder(*file->category) + '/' + name_key(file->name));
     bool has_changed = false;
-    for (auto& name : m_rivals)
+    for (auto& name : m_draft.rivals)
         has_changed |= m_held.add_name(name);
-    for (auto& copy : m_copies)
+    for (auto& copy : m_draft.copies)
         if (auto present = copy.folder + '/' + copy.name; staying.contains(copy.folder + '/' + name_key(copy.name))
             && (copy.collective || !is_plain_file(present) || !have_same_bytes(copy.source, present)))
             has_changed |= m_held.add_name(copy.name);

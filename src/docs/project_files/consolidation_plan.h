@@ -47,11 +47,11 @@ public:
         std::vector<PlannedItem> items, Consolidation aim);
 
     const std::vector<PlannedItem>& items() const { return m_items; }
-    const std::vector<PlannedCopy>& copies() const { return m_copies; }
-    const std::vector<const ListedFile*>& moves() const { return m_plan.moves; }
-    const std::vector<const ListedFile*>& namesakes() const { return m_plan.namesakes; }
-    const std::unordered_set<std::string>& leftovers() const { return m_leftovers; }      // full names, also of links
-    const std::set<std::string>& refused() const { return m_refused; }      // that the project should get, and doesn't
+    const std::vector<PlannedCopy>& copies() const { return m_draft.copies; }
+    const std::vector<const ListedFile*>& moves() const { return m_draft.plan.moves; }
+    const std::vector<const ListedFile*>& namesakes() const { return m_draft.plan.namesakes; }
+    const std::unordered_set<std::string>& leftovers() const { return m_draft.leftovers; }      // full names, also of links
+    const std::set<std::string>& refused() const { return m_draft.refused; }      // that the project should get, and doesn't
 
     // A listed patcher that can't be found: nobody knows what it needs, so nothing goes. Null without any.
     const t_projectitem* missing_patcher() const { return m_missing_patcher; }
@@ -64,6 +64,22 @@ public:
 
 private:
     using Copies = std::vector<PlannedCopy>;
+
+    struct Draft {                                                             // made anew until everybody gets the same files
+        std::unordered_set<std::string> kept;                                  // full names
+        std::unordered_set<std::string> staying;                               // of these: pages, and what they name
+        std::unordered_set<std::string> first_pages;                           // of the pages: those that lead to the others
+        std::unordered_set<std::string> given_up;                              // nobody needs them, as others do in their place
+        std::unordered_map<std::string, const t_projectcategory*> wanted;      // the items' own files, with their categories
+        std::unordered_set<std::string> replaced_links;      // by the files that are needed of what they lead to
+        std::unordered_set<std::string> rivals;              // names of files that would come to one place
+        Copies copies;
+        std::unordered_map<std::string, std::string> copy_sources;      // by the keys of their new names
+        std::set<std::string> refused;
+        std::unordered_set<std::string> leftovers;
+        FolderListing listing;
+        FolderPlan plan;
+    };
 
     void find_elsewhere(const SearchEntries& entries);
     void make_plan();
@@ -105,18 +121,5 @@ private:
     HeldFiles m_held;
     std::unordered_set<std::string> m_brought;      // for patchers that come from elsewhere: what lies beside them there
 
-    // The plan.
-    std::unordered_set<std::string> m_kept;                                  // full names
-    std::unordered_set<std::string> m_staying;                               // of these: pages, and what they name
-    std::unordered_set<std::string> m_first_pages;                           // of the pages: those that lead to the others
-    std::unordered_set<std::string> m_given_up;                              // nobody needs them, as others do in their place
-    std::unordered_map<std::string, const t_projectcategory*> m_wanted;      // the items' own files, with their categories
-    std::unordered_set<std::string> m_replaced_links;                        // by the files that are needed of what they lead to
-    std::unordered_set<std::string> m_rivals;                                // names of files that would come to one place
-    Copies m_copies;
-    std::unordered_map<std::string, std::string> m_copy_sources;      // by the keys of their new names
-    std::set<std::string> m_refused;
-    std::unordered_set<std::string> m_leftovers;
-    FolderListing m_listing;
-    FolderPlan m_plan;
+    Draft m_draft;
 };
