@@ -105,6 +105,32 @@ TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
     EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
 }
 
+// Two of them would play each note twice.
+TEST_F(Projects, ReloadingEndsWhenTheUserKeepsAPatcherOpen)
+{
+    auto unlocked = patcher_saying("playing");
+    start(unlocked.insert(unlocked.find("\"defrect\""), "\"locked\": 0, "));
+    window("Song Project").close();
+    auto main = window("main");
+    main.wait_until_drawn();
+    click(main.at(250, 150));
+    key("b");      // a button
+    choose_in_project_menu(window("main*"), "r");
+    auto question = window("Kiv");
+    key("Escape");
+    wait_until_gone(question);
+    choose_in_project_menu(window("main*"), "r");
+    question = window("Kiv");
+    key("Tab");
+    key("Return");      // "Don't Save"
+    program.wait_for_line("playing");
+    wait_until_gone(main);
+    window("main").wait_until_drawn();
+    EXPECT_EQ(program.quit(), 0);
+    auto lines = program.console();
+    EXPECT_EQ(lines.find("playing", lines.find("playing", lines.find("playing") + 1) + 1), lines.npos) << lines;
+}
+
 TEST_F(Projects, TheWindowShowsOpensAddsAndRemovesItems)
 {
     start();

@@ -141,7 +141,7 @@ TEST_F(ProjectFolder, IsTidied)
     };
     EXPECT_EQ(project_files(), tidy);
     auto lines = posted();
-    ASSERT_EQ(lines.size(), 4u);
+    ASSERT_EQ(lines.size(), 6u);
     EXPECT_TRUE(lines[0].starts_with("project: " + in_tree("Song/tune.mid stays where it is")));
     auto stays = [](const std::string& name, const std::string& folder) {
         return "Multiple files named " + name + " were found in the project folder (this one in " + folder
@@ -150,6 +150,8 @@ TEST_F(ProjectFolder, IsTidied)
     EXPECT_EQ(lines[1], stays("same.png", "Song"));
     EXPECT_EQ(lines[2], stays("take.wav", "Song"));
     EXPECT_EQ(lines[3], stays("take.wav", "sounds"));
+    EXPECT_EQ(lines[4], "2 files were moved to " + in_tree("Song/Data"));
+    EXPECT_EQ(lines[5], "1 file was moved to " + in_tree("Song/code"));
 
     EXPECT_FALSE(x->organize(Organizing::ITEMS));
     EXPECT_EQ(posted(), (Lines { lines[2], lines[3] }));
@@ -258,7 +260,7 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
     EXPECT_EQ(items(x),
         (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit global",
             "media/linked.wav implicit", "data/global.txt global" }));
-    EXPECT_EQ(posted(), Lines {});
+    EXPECT_EQ(posted(), Lines { "1 file was moved to " + in_tree("Song/patchers") });
 }
 
 TEST_F(ProjectFolder, MayBeRenamedWhileAPatcherIsOpen)
@@ -441,11 +443,12 @@ TEST_F(ProjectFolder, KeepsWhatAPatcherFromElsewhereNames)
 TEST_F(ProjectFolder, KeepsWhatAMissingPatcherMayName)
 {
     write({ { "Song/renamed.kivpat", patcher_needing({}) }, { "Song/a.wav", "a" }, { "Song/b.wav", "b" } });
-    auto* x = open(contents_of({ "*main.kivpat", "a.wav" }));
+    auto* x = open(contents_of({ "*main.kivpat", "a.wav", "gone.png" }));
     EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
     EXPECT_EQ(project_files(), (Files { { "renamed.kivpat", patcher_needing({}) }, { "media/a.wav", "a" }, { "b.wav", "b" } }));
-    EXPECT_EQ(
-        posted(), Lines { "The patcher main.kivpat of the project 'Song' can't be found, so files that it may need stay." });
+    EXPECT_EQ(posted(),
+        (Lines { "The patcher main.kivpat of the project 'Song' can't be found, so files that it may need stay.",
+            "The project 'Song' lists files that can't be found: gone.png", "1 file was moved to " + in_tree("Song/media") }));
 }
 
 TEST_F(ProjectFolder, ShowsWhatGoesMissingAndComesBack)
@@ -590,7 +593,7 @@ TEST_F(ProjectFolder, IsTheOneOfItsDocumentAndNotOfALinkToThat)
     EXPECT_EQ(project_open("Song.kivproj", tree.path("Song")), x);
 }
 
-TEST_F(ProjectFolder, IsOverwrittenOnlyWhereTheUserChoseThat)
+TEST_F(ProjectFolder, KeepsTheVersionsThatAreReplaced)
 {
     write({ { "shared/a.txt", "global a" }, { "far/b.txt", "far b" }, { "Song/data/b.txt", "own b" } });
     auto* x =
@@ -607,7 +610,8 @@ TEST_F(ProjectFolder, IsOverwrittenOnlyWhereTheUserChoseThat)
     x->make_local_copy(a);
     x->make_local_copy(x->find_item("b.txt"));
     EXPECT_EQ(project_files(),
-        (Files { { "data/a.txt", "global a" }, { "data/b.txt", "far b" }, { "_DeletedItems/data/b.txt", "own b" } }));
+        (Files { { "data/a.txt", "global a" }, { "data/b.txt", "far b" }, { "_DeletedItems/data/a.txt", "edited a" },
+            { "_DeletedItems/data/b.txt", "own b" } }));
     EXPECT_EQ(items(x), (Lines { "data/a.txt", "data/b.txt" }));
 }
 

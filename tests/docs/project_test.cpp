@@ -375,7 +375,7 @@ TEST_F(Project, AddsEachNameOnce)
     EXPECT_EQ(object_attr_getsym(made->open_patcher, sym::filepath)->name, in_tree("Song/patchers/New File.kivpat"));
     EXPECT_FALSE(object_attr_getchar(made->open_patcher, sym::locked)) << "nobody could fill it";
     EXPECT_TRUE(x->close_item(made));
-    EXPECT_EQ(posted(), Lines {});
+    EXPECT_EQ(posted(), Lines { "1 file was moved to " + in_tree("Song/patchers") });
 }
 
 struct Listener : kiv::Object {

@@ -184,6 +184,7 @@ TEST_F(ProjectWindow, ShowsDetailsAndKeepsItsProjectAlive)
     object_free(main->open_patcher);
     settle();
     ASSERT_TRUE(is_object(x));
+    EXPECT_TRUE(details().ends_with("Is opened on project load<br />")) << "the patcher has closed";
     object_method(window().patcher(), sym::wclose);
     settle();
     EXPECT_FALSE(is_object(x));

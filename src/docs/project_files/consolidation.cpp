@@ -83,7 +83,9 @@ bool Consolidator::move_files()
 {
     bool is_done = true;
     for (auto* file : m_plan.moves())
-        if (auto folder = m_plan.category_folder(*file->category); !deliver(file->full_name(), folder, file->name)) {
+        if (auto folder = m_plan.category_folder(*file->category); deliver(file->full_name(), folder, file->name)) {
+            m_moved.add(folder + '/' + file->name);
+        } else {
             report(file->full_name(), "moved", folder);
             is_done = false;
         }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "docs/project_files/consolidation_plan.h"
+#include "docs/project_files/moved_files.h"
 
 class Consolidator {
 public:
@@ -17,6 +18,7 @@ public:
 
     // Changes nothing when a copy can't be made. What can't be moved stays. False, with errors, when an item didn't get its file.
     bool carry_out();
+    const MovedFiles& moved() const { return m_moved; }
 
 private:
     TargetFolder& target(const std::string& folder);
@@ -32,4 +34,5 @@ private:
     std::vector<std::pair<const PlannedCopy*, std::unique_ptr<PendingCopy>>> m_pending;
     std::unordered_map<std::string, TargetFolder> m_targets;
     std::unordered_set<std::string> m_failed;      // keys of names
+    MovedFiles m_moved;
 };

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
@@ -20,36 +19,7 @@
 
 namespace {
 
-void save_device(t_object* patcher)
-{
-    if (int32_t is_saved = 0; object_attr_getlong(patcher, sym::dirty))
-        to_shown::rawsave(object_attr_getobj(patcher, sym::firstview), &is_saved);
-}
-
-// Closes the patchers of all items and notes their names. False when the user keeps one open, or the project has gone.
-bool close_patchers(t_project* x, std::vector<t_symbol*>& closed)
-{
-    std::vector<t_symbol*> open;
-    for (auto* item : x->items().all())
-        if (item->open_patcher)
-            open.push_back(item->name);
-    for (auto* name : open) {
-        auto* item = x->find_item(name->name);
-        if (item && item->embedded_patcher)
-            save_device(item->embedded_patcher);
-        else if (item && x->close_item(item))
-            closed.push_back(name);
-        else if (item)
-            return false;
-        if (!is_object(x))
-            return false;
-        if ((item = x->find_item(name->name)))
-            x->rescan_dependencies(item);
-    }
-    return true;
-}
-
-// Does the same with the windows in which the items' files are edited as text.
+// The same with the windows in which the items' files are edited as text.
 bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
 {
     for (auto& [name, text] : x->open_texts()) {
@@ -72,6 +42,21 @@ void open_text(t_project* x, t_symbol* name)
 
 }
 
+// Of files that can't be found, so that the user knows what isn't there. One line names many.
+void t_project::tell_of_missing(const t_projectitem* known)
+{
+    constexpr int most_names = 20;
+    std::string names;
+    int count = 0;
+    for (auto* item : m_items.all())
+        if (item->is_missing && item->is_explicit && item != known && count++ < most_names)
+            names += (names.empty() ? "" : ", ") + std::string(item->name->name);
+    if (count > most_names)
+        names += " and " + std::to_string(count - most_names) + " more";
+    if (count > 0)
+        post_warn("The project '%s' lists files that can't be found: %s", m_name->name, names.c_str());
+}
+
 bool t_project::carry_out(Consolidation aim)
 {
     OwnChanges changes(this);
@@ -84,7 +69,11 @@ bool t_project::carry_out(Consolidation aim)
     if (auto* item = plan.missing_patcher())
         post_warn(
             "The patcher %s of the project '%s' can't be found, so files that it may need stay.", item->name->name, m_name->name);
-    bool is_done = Consolidator(plan, full_name_in(project_folder(), "")).carry_out();
+    tell_of_missing(plan.missing_patcher());
+    Consolidator consolidator(plan, full_name_in(project_folder(), ""));
+    bool is_done = consolidator.carry_out();
+    if (m_use != ProjectUse::COPY)
+        consolidator.moved().tell();
     tell_of_namesakes(plan.namesakes());
     locate_all();
     return is_done;
@@ -98,7 +87,7 @@ bool t_project::consolidate(Consolidation aim)
     WindowChange change;
     std::vector<t_symbol*> closed, closed_texts;
     bool is_done = false;
-    if (close_patchers(this, closed) && close_texts(this, closed_texts)) {
+    if (close_patchers(closed) && close_texts(this, closed_texts)) {
         is_done = carry_out(aim);
         keep_organized(Organizing::ITEMS);
         update_path_ids();

@@ -1,8 +1,6 @@
-// Copies of files in a project's category folders. A file of the same name that lies there already goes to "_DeletedItems",
-// unless the user chose to overwrite it.
+// Copies of files in a project's category folders. A file of the same name that lies there already goes to "_DeletedItems".
 #include <kiv/post.h>
 
-#include <cstdio>
 #include <string>
 
 #include "core/atoms/known_symbols.h"
@@ -18,17 +16,13 @@
 namespace {
 
 // What has the name in the folder gives way only when the copy is whole.
-bool copy_file(const std::string& project_folder, const char* name, t_pathid source, TargetFolder target, bool overwrites)
+bool copy_file(const std::string& project_folder, const char* name, t_pathid source, TargetFolder target)
 {
     auto namesake = target.namesake_of(name);
     if (is_plain_file(namesake) && !is_collective(source) && have_same_bytes(existing_name_in(source, name), namesake))
         return true;
     PendingCopy copy(source, name, target.name());
-    if (!copy.is_whole())
-        return false;
-    if (!namesake.empty() && overwrites)
-        return std::rename(copy.name().c_str(), namesake.c_str()) == 0;
-    return target.receive_in_place(copy.name(), name, project_folder);
+    return copy.is_whole() && target.receive_in_place(copy.name(), name, project_folder);
 }
 
 // ---- the messages of a dependency list ------------------------------------------------------------------------------
@@ -92,12 +86,11 @@ t_pathid t_project::category_folder(const t_projectcategory& category)
     return folder_named(make_subfolder(root, name).c_str());
 }
 
-t_pathid t_project::copy_into_category(const t_projectcategory& category, const char* name, t_pathid folder, bool overwrites)
+t_pathid t_project::copy_into_category(const t_projectcategory& category, const char* name, t_pathid folder)
 {
     t_pathid target = is_own_name(name) ? category_folder(category) : t_pathid(0);
     OwnChanges changes(this);
-    if (target != 0
-        && copy_file(full_name_in(project_folder(), ""), name, folder, TargetFolder(full_name_in(target, "")), overwrites))
+    if (target != 0 && copy_file(full_name_in(project_folder(), ""), name, folder, TargetFolder(full_name_in(target, ""))))
         return target;
     error("project: %s can't be copied to the folder %s of the project %s", name, category.folder_name, m_name->name);
     return 0;
@@ -129,9 +122,7 @@ void t_project::make_local_copy(t_projectitem* item)
     auto file = item->path == embedded_path ? std::nullopt : locate(item);
     if (!file)
         return;
-    bool overwrites = !item->is_local && name_key(file->name) == name_key(item->name->name)
-        && project_treeholds(files(), project_folder(), file->name);
-    t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path, overwrites);
+    t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path);
     if (folder == 0)
         return;
     auto first = project_cachelookup(files(), file->name);      // may be a namesake elsewhere in the project

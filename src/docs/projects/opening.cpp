@@ -11,6 +11,7 @@
 
 #include "app/lifecycle/waiting.h"
 #include "app/loading/loader.h"
+#include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -50,6 +51,12 @@ bool close_patcher(t_object* patcher)
     if (!has_closed(patcher) && static_cast<t_jpatcher*>(patcher)->window_view_count() == 0)
         object_free(patcher);
     return has_closed(patcher);
+}
+
+void save_device(t_object* patcher)
+{
+    if (int32_t is_saved = 0; object_attr_getlong(patcher, sym::dirty))
+        to_shown::rawsave(object_attr_getobj(patcher, sym::firstview), &is_saved);
 }
 
 t_projectitem* find_again(t_project* x, t_symbol* name) { return is_object(x) ? x->find_item(name->name) : nullptr; }
@@ -101,6 +108,7 @@ t_object* t_project::let_go(t_projectitem* item)
     if (!patcher)
         return nullptr;
     --m_open_patchers;
+    refresh();
     if (is_object(patcher))
         object_detach_byptr(this, patcher);
     return patcher;
@@ -112,6 +120,7 @@ void t_project::adopt_patcher(t_projectitem* item, t_object* patcher)
     object_attach_byptr_register(this, patcher, sym::nobox);
     item->open_patcher = patcher;
     ++m_open_patchers;
+    refresh();
 }
 
 void t_project::forget_patcher(t_object* patcher)
@@ -144,6 +153,28 @@ bool t_project::close_item(t_projectitem* item)
     if ((item = find_again(this, name)))
         adopt_patcher(item, patcher);
     return false;
+}
+
+bool t_project::close_patchers(std::vector<t_symbol*>& closed)
+{
+    std::vector<t_symbol*> open;
+    for (auto* item : m_items.all())
+        if (item->open_patcher)
+            open.push_back(item->name);
+    for (auto* name : open) {
+        auto* item = find_item(name->name);
+        if (item && item->embedded_patcher)
+            save_device(item->embedded_patcher);
+        else if (item && close_item(item))
+            closed.push_back(name);
+        else if (item)
+            return false;
+        if (!is_object(this))
+            return false;
+        if ((item = find_item(name->name)))
+            rescan_dependencies(item);
+    }
+    return true;
 }
 
 int32_t t_project::open_item(t_projectitem* item)

@@ -9,6 +9,7 @@
 #include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/lookup.h"
+#include "docs/project_files/moved_files.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
 #include "docs/project_files/tidying.h"
@@ -85,6 +86,10 @@ bool t_project::organize(Organizing which)
     tell_of_namesakes(tidying.plan().namesakes);
     if (gone.empty())
         return false;
+    MovedFiles moved;
+    for (auto* file : gone)
+        moved.add(tidying.new_name(*file));
+    moved.tell();
     rebuild_search();
     for (auto* file : gone)
         if (auto* item = find_item(file->name))

@@ -125,6 +125,10 @@ public:
     int32_t open_item(t_projectitem* item);      // 1 when something was opened
     bool close_item(t_projectitem* item);        // false when its patcher stays open
     void open_item_later(t_symbol* name);
+
+    // Closes the patchers of all items and notes their names, so that they can be opened again. False when the user keeps one open, or when
+    // the project has gone.
+    bool close_patchers(std::vector<t_symbol*>& closed);
     std::vector<std::pair<t_symbol*, t_jed*>> open_texts();      // the text windows of all items' files, with the items' names
 
     // Makes the patcher the item's open one: it belongs to the project and keeps it alive.
@@ -164,12 +168,12 @@ public:
     t_pathid category_folder(const t_projectcategory& category);      // made when it is missing; 0 when that fails
 
     // Answers the category's folder, or 0 with an error posted.
-    t_pathid copy_into_category(const t_projectcategory& category, const char* name, t_pathid folder, bool overwrites = false);
+    t_pathid copy_into_category(const t_projectcategory& category, const char* name, t_pathid folder);
 
     // Makes a local item global, or a global one local. The latter is copied when the project has no such file.
     void switch_scope(t_projectitem* item);
 
-    // Copies the item's file into the project. It overwrites only the project's own version of a global item.
+    // Copies the item's file into the project. An older version there is set aside.
     void make_local_copy(t_projectitem* item);
 
     // Asks for a name and writes an archive. The project and its folder stay as they are: a copy is consolidated and packed.
@@ -200,6 +204,7 @@ private:
     void forget_patcher(t_object* patcher);      // which has ended
     void update_path_ids();
     void tell_of_namesakes(const std::vector<const ListedFile*>& namesakes);
+    void tell_of_missing(const t_projectitem* known);
     bool carry_out(Consolidation aim);
     void refresh_window() { m_window->refresh(); }
 

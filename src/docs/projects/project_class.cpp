@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/classes/class.h"
+#include "core/object/object_range.h"
 #include "docs/project_files/consolidation.h"
 #include "docs/project_files/default_folders.h"
 #include "docs/project_files/lookup.h"
@@ -42,6 +43,12 @@ void reload(t_project* x)
         return error("unable to locate %s", full_name_in(path, name).c_str());
     bool had_window = x->window().is_open();
     WindowChange change;
+    std::vector<t_symbol*> closed;
+    if (!x->close_patchers(closed)) {
+        if (is_object(x))
+            std::ranges::for_each(closed, [x](auto* name) { x->open_item_later(name); });
+        return;
+    }
     object_free(x);
     if (auto* reloaded = project_open(name.c_str(), path); reloaded && had_window)
         reloaded->window().show();

@@ -1,0 +1,21 @@
+// Tells in the console where a project's files have gone: others may have known them by their old places.
+#pragma once
+
+#include <kiv/post.h>
+
+#include <map>
+#include <string>
+
+class MovedFiles {
+public:
+    void add(const std::string& new_name) { ++m_counts[new_name.substr(0, new_name.rfind('/'))]; }
+
+    void tell() const
+    {
+        for (auto& [folder, count] : m_counts)
+            post(count == 1 ? "%d file was moved to %s" : "%d files were moved to %s", count, folder.c_str());
+    }
+
+private:
+    std::map<std::string, int> m_counts;      // by folders
+};
