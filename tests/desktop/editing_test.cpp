@@ -44,6 +44,40 @@ protected:
     Point origin { 0, 24 };      // below the menu bar
 };
 
+// Who opens an abstraction from its box, edits it and copies it, gets its file again. Elsewhere it says what it said in that box.
+TEST_F(EditingByHand, AnAbstractionIsCopiedAsItWasTyped)
+{
+    program.home.write("voice.kivpat", R"({"patcher": {"defrect": [500, 300, 300, 200], "locked": 0, "boxes": [
+        {"box": {"kivclass": "message", "id": "a", "text": "freq #1", "patching_rect": [20, 20, 80, 22]}}]}})");
+    program.start({ program.home.write("song.kivpat", R"({"patcher": {"defrect": [100, 100, 300, 200], "boxes": [
+        {"box": {"kivclass": "newobj", "id": "a", "text": "voice 220", "patching_rect": [20, 20, 80, 22]}}]}})") });
+    auto song = window("song");
+    song.wait_until_drawn();
+    auto copy_all = [](Window w) {
+        click(w.at(250, 150));
+        key("ctrl+a");
+        key("ctrl+c");
+        return clipboard();
+    };
+    double_click(song.at(50, 55));
+    auto voice = window("voice");
+    voice.wait_until_drawn();
+    click(voice.at(250, 150));
+    key("ctrl+a");
+    key("Delete");
+    key("ctrl+z");
+    EXPECT_NE(copy_all(voice).find("freq #1"), std::string::npos);
+
+    program.open(program.home.write(
+        "other.kivpat", R"({"patcher": {"defrect": [100, 400, 300, 200], "locked": 0, "boxes": [], "lines": []}})"));
+    auto other = window("other");
+    other.wait_until_drawn();
+    click(other.at(250, 150));
+    key("ctrl+v");
+    auto copied = copy_all(other);
+    EXPECT_NE(copied.find("freq 220"), std::string::npos) << copied;
+}
+
 TEST_F(EditingByHand, EachGestureIsExactAndOneStepToUndo)
 {
     open(0);

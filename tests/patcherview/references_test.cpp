@@ -7,6 +7,7 @@
 
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
+#include "patcher/box/typed_text.h"
 #include "patcher/document/references.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
@@ -27,7 +28,9 @@ protected:
         files.write("voice.kivpat", R"({"patcher": {"fileversion": 1, "locked": 0, "boxes": [
             {"box": {"kivclass": "message", "id": "words", "text": "freq #1", "patching_rect": [10, 10, 80, 22]}},
             {"box": {"kivclass": "newobj", "id": "out", "text": "send #0-bus", "patching_rect": [10, 40, 80, 22]}},
-            {"box": {"kivclass": "slider", "id": "level", "hint": "#2", "patching_rect": ["#1", 40, 20, "#3"]}},
+            {"box": {"kivclass": "slider", "id": "level", "hint": "#2", "patching_rect": ["#1", 40, 20, "#3"],
+                "parameter_enable": 1, "saved_attribute_attributes": {"valueof": {
+                    "parameter_longname": "#2-level", "parameter_mmax": "#3"}}}},
             {"box": {"kivclass": "newobj", "id": "deep", "text": "p deep", "patching_rect": [10, 70, 80, 22], "patcher": {
                 "fileversion": 1, "boxes": [{"box": {"kivclass": "message", "id": "inner", "text": "level #2"}}], "lines": []}}}],
             "lines": []}})");
@@ -71,7 +74,7 @@ TEST_F(References, StayAsTheyWereTyped)
 {
     auto* voice = inside("a");
     auto before = as_file(voice);
-    for (auto* typed : { "freq #1", "send #0-bus", "\"#2\"", "level #2", "\"#3\"" })
+    for (auto* typed : { "freq #1", "send #0-bus", "\"#2\"", "level #2", "\"#3\"", "#2-level" })
         EXPECT_TRUE(has(before, typed)) << typed;
     for (auto* id : { "words", "out", "level", "deep" }) {
         SCOPED_TRACE(id);
@@ -87,9 +90,12 @@ TEST_F(References, StayAsTheyWereTyped)
         undo(voice);
         EXPECT_EQ(as_file(voice), before);
     }
-    for (auto* text : { "freq 220", "freq 5" }) {      // the first is what was shown there
+    // Who edits a text sees "freq 220" there.
+    const std::pair<const char*, const char*> typed[] { { "freq 220", "freq #1" }, { "freq 220 220", "freq #1 220" },
+        { "pitch 220", "pitch #1" }, { "freq 5", "freq 5" }, { "220", "#1" }, { "", "" } };
+    for (auto& [text, kept] : typed) {
         edit(voice, "entertext", gensym("words"), 0, gensym(text));
-        EXPECT_EQ(has(as_file(voice), "freq #1"), text == std::string("freq 220"));
+        EXPECT_EQ(typed_text(box(voice, "words")), kept);
         undo(voice);
         EXPECT_EQ(as_file(voice), before);
     }

@@ -163,14 +163,35 @@ void add_typed_words(t_dictionary* d, std::span<t_atom> words)
         dictionary_appendstring(d, sym::text, message_text(words.first(size_t(plain))).c_str());
 }
 
+// The user sees what "#1" stands for. The words before and after those that he has changed stay as they were typed.
+static std::string with_former_references(t_jbox* b, const char* text)
+{
+    auto typed_before = typed_text(b), shown_before = box_text(b);
+    if (typed_before == shown_before)
+        return text;
+    int flags = text_flags(b);
+    auto typed = atoms_parsetext(typed_before, flags), shown = atoms_parsetext(shown_before, flags),
+         words = atoms_parsetext(text, flags);
+    if (typed.size() != shown.size())
+        return text;
+    auto same = [=](const t_atom& a, const t_atom& b) {
+        return message_text({ &a, 1 }, flags) == message_text({ &b, 1 }, flags);
+    };
+    size_t begin = 0, end = 0, most = std::min(words.size(), shown.size());
+    while (begin < most && same(words[begin], shown[begin]))
+        ++begin;
+    while (begin + end < most && same(words.end()[-1 - ptrdiff_t(end)], shown.end()[-1 - ptrdiff_t(end)]))
+        ++end;
+    std::copy_n(typed.begin(), begin, words.begin());
+    std::copy_n(typed.end() - ptrdiff_t(end), end, words.end() - ptrdiff_t(end));
+    return message_text(words, flags);
+}
+
 void jbox_entertext(t_jbox* b)
 {
     if (!b->textfield || !shared_at(b->textatoms))
         return;
-    auto* text = to_text_field::getptr(b->textfield);
-    if (box_text(b) == text)      // what stood for an argument still does
-        return;
-    jbox_parsetext(b, text);
+    jbox_parsetext(b, with_former_references(b, to_text_field::getptr(b->textfield)).c_str());
     jbox_updatetextfield(b);      // it shows the text as a document will have it
 }
 

@@ -99,16 +99,15 @@ static void write_frozen_names(t_jbox* b, t_dictionary* d)
         dictionary_appendatoms(d, sym::frozen_box_attributes, names.size(), names.data());
 }
 
-static t_dictionary* take_from_extra(t_jbox* b, t_symbol* key)
+OwnedDictionary take_from_extra(t_jbox* b, t_symbol* key)
 {
     t_dictionary* d = nullptr;
-    return object_obex_lookup(b, key, &d) == 0 && d && object_obex_chuck(b, key) == 0 ? d : nullptr;
+    return OwnedDictionary(object_obex_lookup(b, key, &d) == 0 && d && object_obex_chuck(b, key) == 0 ? d : nullptr);
 }
 
 void note_typed_values(t_jbox* b, t_object* x, std::span<const t_atom> words)
 {
-    if (auto* former = take_from_extra(b, sym::saved_object_attributes))
-        object_free(former);
+    take_from_extra(b, sym::saved_object_attributes);
     auto is_attribute = [](auto& word) { return word.type == ATOM_SYMBOL && word.s->name[0] == '@'; };
     if (std::ranges::none_of(words, is_attribute))
         return;
@@ -281,17 +280,16 @@ static void keep_settings(t_jbox* b, t_dictionary* d)
 
 static void settle_settings(t_jbox* b)
 {
-    auto* marks = take_from_extra(b, sym::saved_attribute_attributes);
+    auto marks = take_from_extra(b, sym::saved_attribute_attributes);
     if (!marks)
         return;
-    DictionaryWalk of_box(marks);
+    DictionaryWalk of_box(marks.get());
     while (auto* entry = of_box.next()) {
         t_dictionary* values = nullptr;
         auto* attribute = object_attr_get(object_of(b), entry->key);
-        if (attribute && dictionary_getdictionary(marks, entry->key, &values) == 0 && values)
+        if (attribute && dictionary_getdictionary(marks.get(), entry->key, &values) == 0 && values)
             attr_dictionary_process(attribute, values);
     }
-    object_free(marks);
 
     t_dictionary* typed = nullptr;
     if (object_obex_lookup(b, sym::replaced_args, &typed) != 0)
@@ -328,10 +326,8 @@ void take_saved_attributes(t_jbox* b, t_dictionary* d)
 
 void settle_saved_attributes(t_jbox* b)
 {
-    if (auto* pending = take_from_extra(b, sym::frozen_pendingattrs)) {
-        for (auto& name : entry_atoms(pending, sym::frozen_box_attributes))
+    if (auto pending = take_from_extra(b, sym::frozen_pendingattrs))
+        for (auto& name : entry_atoms(pending.get(), sym::frozen_box_attributes))
             object_attr_freeze(b, atom_getsym(&name), 1);
-        object_free(pending);
-    }
     settle_settings(b);
 }

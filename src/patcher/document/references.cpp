@@ -119,6 +119,7 @@ void resolve_references(const std::vector<t_jbox*>& boxes, const std::vector<t_a
 {
     for (auto* b : boxes) {
         forget_typed_text(b);
+        take_from_extra(b, sym::replaced_args);
         for (auto* a : own_attributes(b) ? shared_attributes_of(b) : std::vector<t_attribute*>())
             if (is_reference(a)) {
                 object_attr_setlong(a, sym::autofrozen, 0);

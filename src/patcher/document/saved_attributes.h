@@ -8,6 +8,8 @@
 #include <span>
 #include <vector>
 
+#include "core/containers/dictionary.h"
+
 std::vector<t_attribute*> shared_attributes_of(t_object* x);      // those of its class, or the object's own copies of them
 std::vector<t_attribute*> own_attributes_of(t_object* x);         // those that its class doesn't have
 
@@ -20,6 +22,9 @@ void write_marked(
 
 // Notes what "@name" among the words of an object box gave the new object. Documents have it in the text.
 void note_typed_values(t_jbox* b, t_object* x, std::span<const t_atom> words);
+
+// What was kept with the box under this key, which is the caller's now; null when there is nothing.
+OwnedDictionary take_from_extra(t_jbox* b, t_symbol* key);
 
 // Gives the object in a box the saved settings of its attributes, such as the range of a parameter.
 void take_saved_settings(t_jbox* b, t_dictionary* d);
