@@ -1,6 +1,7 @@
 // Finding and making drivers, and keeping the user's choice from one run of the program to the next.
 #include "driver_choice.h"
 
+#include <kiv/atomtext.h>
 #include <kiv/binbuf.h>
 #include <kiv/dictionary.h>
 #include <kiv/post.h>
@@ -29,6 +30,7 @@ t_class* find_driver_class(t_symbol* name)
     return nullptr;
 }
 
+// As they are written in a message: in quotes where a name has blanks.
 void post_devices_of(t_symbol* name)
 {
     auto* placeholder = make_driver(name, nullptr);
@@ -37,8 +39,15 @@ void post_devices_of(t_symbol* name)
     t_symbol* devices[AUDIODRIVER_MAX_NAMES];
     int32_t count = 0;
     object_method(placeholder, gensym("driverinfo"), &name, &count, &devices[0]);
-    for (int32_t i = 0; i < count; ++i)
-        object_post(gensym("dsp")->thing, "%s: %s", name->name, devices[i]->name);
+    for (int32_t i = 0; i < count; ++i) {
+        t_atom device;
+        atom_setsym(&device, devices[i]);
+        char* text = nullptr;
+        int32_t size = 0;
+        atom_gettext(1, &device, &size, &text, 0);
+        object_post(gensym("dsp")->thing, "%s: %s", name->name, text);
+        sysmem_freeptr(text);
+    }
     object_free(placeholder);
 }
 

@@ -81,6 +81,7 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
 
   <xsl:template match="vandrelobject">
     <p class="digest"><xsl:value-of select="digest"/></p>
+    <p><a id="try" class="button">Open a Patcher to Try</a></p>
     <xsl:if test="alias">
       <p>Also written <xsl:apply-templates select="alias"/>.</p>
     </xsl:if>
@@ -222,6 +223,12 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
   <xsl:template name="search-script">
     <script><![CDATA[
       "use strict";
+      const tryout = document.getElementById("try");
+      if (tryout) {      // the help patcher has the name of the page
+        const file = encodeURIComponent(location.pathname.replace(/.*\/(.*)\.kivref\.xml$/, "$1.kivhelp"));      // decoded twice
+        tryout.href = "kiv:openfilefront/" + file + "/" + file;
+      }
+
       const field = document.getElementById("query");
       const groups = { reffile: "Reference Pages", tutorial: "Tutorials", vignette: "Vignettes", helpfile: "Help Patchers" };
 

@@ -45,13 +45,13 @@ protected:
     static constexpr int back_button = 13, related_button = 94, patcher_button = 120;
 
     // From the results for "gate" to a number that has gone through a gate, and back.
-    void try_the_gate(Area first_result)
+    template<class Function> void try_the_gate(Area first_result, Function open_patcher)
     {
         auto docs = window("Documentation: Search Results");
         wait_for_link(docs, first_result);
         keep_picture("documentation-results");
         click(part_of(docs, first_result).middle());
-        press_button(page("gate"), patcher_button);
+        open_patcher(page("gate"));
         Window help {};
         wait_for("the help patcher", [&] { return (help = active_window().value_or(docs)).title() == "gate"; });
         help.wait_until_drawn();
@@ -80,7 +80,11 @@ TEST_F(Documentation, ThePagesOwnFieldLeadsToAHelpPatcher)
             return picture(part_of(docs, { -250, 24, 240, 44 })).count(0x5a99e7, 20) > 100;
         });
     type("gate\n");
-    try_the_gate({ 24, 180, 34, 16 });
+    try_the_gate({ 24, 180, 34, 16 }, [](Window gate) {
+        auto button = part_of(gate, { 26, 163, 170, 24 });
+        wait_for("the page's button", [&] { return picture(button).count(link_color, 20) > 1000; });
+        click(button.middle());
+    });
 }
 
 TEST_F(Documentation, TheWindowsFieldLeadsToAHelpPatcher)
@@ -95,7 +99,7 @@ TEST_F(Documentation, TheWindowsFieldLeadsToAHelpPatcher)
     key("ctrl+x");
     EXPECT_EQ(clipboard(), "gone") << "the page has taken the keys";
     type("messages, with one way in\n");
-    try_the_gate({ 24, 140, 34, 16 });
+    try_the_gate({ 24, 140, 34, 16 }, [](Window gate) { press_button(gate, patcher_button); });
 }
 
 TEST_F(Documentation, F1OnABoxShowsItsPageInAWindowThatKeepsItsPlace)
@@ -105,6 +109,7 @@ TEST_F(Documentation, F1OnABoxShowsItsPageInAWindowThatKeepsItsPlace)
     key("F1");
     auto docs = page("/");
     program.send("kiv showdoc none.kivref.xml;");
+    window("Kiv Runtime").close();      // the console tells it
     program.wait_for_line("none.kivref.xml");
     EXPECT_EQ("Documentation: /", docs.title());
 

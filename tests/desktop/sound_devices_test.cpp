@@ -59,7 +59,7 @@ TEST_F(SoundDevices, AFileArrivesUnbrokenThroughTheCard)
     auto file = program.home.write("saw.wav", wave_file(saw(longer_than_ring)));
     program.start({ patcher_with(program, "wendle32~ 2") });
     send(program, "dsp buffersize 300; source open " + file + "; source 1; dsp start; dsp drivers;");
-    program.wait_for_line("ALSA: Integer card");
+    program.wait_for_line("ALSA: \"Integer card\"");
     EXPECT_EQ(first_difference(card.wait_for_samples(2 * longer_than_ring), saw(longer_than_ring)), -1);
     EXPECT_EQ(program.quit(), 0);
 }

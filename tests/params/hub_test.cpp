@@ -10,6 +10,7 @@
 #include "core/base/collector.h"
 #include "core/containers/hashtab.h"
 #include "dataview/model/dataview.h"
+#include "params/window/cells.h"
 #include "support/events.h"
 #include "support/parameters.h"
 
@@ -293,6 +294,29 @@ TEST_F(Hub, AThemeBecomesTheDefaultOfRegisteredColours)
     object_obex_storeflags(
         patcher, sym::defaults, reinterpret_cast<void*>(object_method(registry, gensym("getdefaults"))), OBJPTR_DATA);
     EXPECT_EQ(attribute_text(newobject_sprintf(patcher, "@kivclass preset"), "clicked1"), "0.25 0.5 0.75 1.");
+}
+
+// The text of a cell is what the user edits, so it reads back as it was.
+TEST_F(Hub, WhatIsTypedIntoTheWindowChangesNoMoreThanItSays)
+{
+    auto* level = add("slider", "@parameter_longname Level @parameter_type 0");
+    auto* shape = add("slider", "@parameter_longname Shape @parameter_type 2 @parameter_enum Sine \"Band Noise\"");
+    auto* dict = add_object("dict @parameter_enable 1");
+    load();
+    auto parameter = [](t_jbox* box) { return static_cast<t_param_object*>(parameter_object(object_of(box))); };
+    auto type = [&](t_jbox* box, const char* column, const std::string& text) {
+        auto atoms = atoms_parsetext(text);
+        set_cell(parameter(box), gensym(column), atoms);
+        return cell_text(parameter(box), gensym(column));
+    };
+    EXPECT_EQ(type(level, "parameter_mval", "44."), "44.");
+    EXPECT_EQ(type(level, "parameter_mval", "abc"), "44.");
+    EXPECT_EQ(type(level, "parameter_exponent", "steep"), "1.");
+    EXPECT_EQ(type(shape, "parameter_range", "Sine \"Band Noise\" Saw"), "Sine \"Band Noise\" Saw");
+    EXPECT_EQ(type(shape, "parameter_longname", "Wave Shape"), "Wave Shape");
+    object_attr_setlong(parameter(dict), sym::parameter_initial_enable, 1);
+    EXPECT_FALSE(is_cell_editable(parameter(dict), sym::parameter_initial));
+    EXPECT_TRUE(is_cell_editable(parameter(level), sym::parameter_initial));
 }
 
 TEST_F(Hub, TheWindowFollowsTheParameters)

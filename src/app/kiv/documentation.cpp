@@ -11,6 +11,7 @@
 #include <unordered_map>
 
 #include "app/kiv/kiv_messages.h"
+#include "app/loading/loader.h"
 #include "app/services/clues.h"
 #include "app/services/open_external.h"
 #include "core/atoms/known_symbols.h"
@@ -37,8 +38,10 @@ t_symbol* name_in(const t_atom& atom)
     return atom.type == ATOM_SYMBOL ? atom.s : sym::empty;
 }
 
+// Not every box has a page: whoever asks for one that isn't there reads so in the console.
 void show_page(t_symbol* name, t_symbol* style, bool opens_window)
 {
+    AwaitedDocument awaited;
     object_new(sym::nobox, sym::docwindow, name, style, t_word(opens_window));
 }
 

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <thread>
 #include <utility>
 
@@ -46,11 +47,14 @@ bool finds_display()
     return is_found;
 }
 
-// Copies that have a display meet in one place, those without in another.
+// Copies of one home folder meet, those that have a display in one place and those without in another.
 LocalAddress meeting_address(bool has_display)
 {
+    std::error_code problem;
+    auto home = std::filesystem::weakly_canonical(home_folder(), problem).string();
     char name[48];
-    std::snprintf(name, sizeof name, "kivrt-%zx%s", std::hash<std::string>()(program_file()), has_display ? "" : "-unseen");
+    std::snprintf(
+        name, sizeof name, "kivrt-%zx%s", std::hash<std::string>()(program_file() + '\0' + home), has_display ? "" : "-unseen");
     return LocalAddress(name);
 }
 

@@ -1,4 +1,4 @@
-// The program runs once for each user and program file. A later start hands its arguments to the copy that runs, and ends; but a start
+// The program runs once for each home folder and program file. A later start hands its arguments to the copy that runs, and ends; but a start
 // on a display is not served by a copy that has none. While the user is asked whether to quit, later starts wait for the answer.
 // They meet at a socket that only this user can reach; where none can be made every start runs by itself.
 #pragma once

@@ -5,6 +5,7 @@
 #include <kiv/path.h>
 
 #include <string>
+#include <utility>
 
 struct Clue {
     std::string headline;
@@ -21,6 +22,29 @@ void jclue_settext(const char* headline, int32_t annotation, const char* text); 
 void jclue_settextbyname(const char* name, const char* category);
 
 const Clue& current_clue();
+
+// For a component that explains itself while the pointer is on it. The clue goes with it, also when it disappears under the pointer.
+class PointerClue {
+public:
+    PointerClue() = default;
+    ~PointerClue() { hide(); }
+    PointerClue(const PointerClue&) = delete;
+    PointerClue& operator=(const PointerClue&) = delete;
+
+    template<class Show> void show(Show show)
+    {
+        m_is_shown = true;
+        show();
+    }
+    void hide()
+    {
+        if (std::exchange(m_is_shown, false))
+            jclue_settext("", -1, "");
+    }
+
+private:
+    bool m_is_shown = false;
+};
 
 // Called when the clue changes. The clue object sets this; everybody else attaches to that object (jclue_get).
 inline void (*clue_changed)(const Clue& clue) = [](const Clue&) {};

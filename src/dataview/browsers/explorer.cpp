@@ -187,7 +187,7 @@ void Explorer::grow_icons(int32_t step)
     if (browser != ICONS || !m_boxes.browser)
         return;
     for (auto [preference, side] : { std::pair("explorer_iconwidth", sym::xsize), { "explorer_iconheight", sym::ysize } }) {
-        int32_t size = preferences_getlong(preference) + step;
+        int32_t size = std::clamp(preferences_getlong(preference) + step, smallest_icon, largest_icon);
         if (step != 0)
             object_attr_setlong(kiv_object(), gensym(preference), size);
         object_attr_setlong(m_boxes.browser, side, size);

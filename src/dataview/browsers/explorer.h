@@ -17,6 +17,7 @@ inline void (*explorer_gather_querykinds)() = nullptr;      // adds the usual on
 class Explorer : public kiv::Object {
 public:
     enum Browser { ICONS = 1, NAMES = 2 };
+    static constexpr int32_t smallest_icon = 25, largest_icon = 100;
 
     static Explorer* create() { return kiv::make<Explorer>(); }
     static void set_up();

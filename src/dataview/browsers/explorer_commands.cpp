@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int32_t smallest_icon = 25, largest_icon = 100;
+constexpr int32_t icon_step = 8;
 
 struct Option {
     const char* name;
@@ -54,10 +54,10 @@ constexpr Command<Explorer> commands[] = {
     { "help", [](Explorer& x) { classname_openhelp(x.selected_name()->name); }, has_selection },
     { "reference", [](Explorer& x) { classname_openrefpage(x.selected_name()->name); }, has_selection },
     { "showdetails", [](Explorer& x) { x.toggle_details(); }, always, [](Explorer& x) { return x.shows_details; } },
-    { "iconzoomin", [](Explorer& x) { x.grow_icons(1); },
-        [](Explorer& x) { return x.browser == Explorer::ICONS && icon_width() < largest_icon; } },
-    { "iconzoomout", [](Explorer& x) { x.grow_icons(-1); },
-        [](Explorer& x) { return x.browser == Explorer::ICONS && icon_width() > smallest_icon; } },
+    { "iconzoomin", [](Explorer& x) { x.grow_icons(icon_step); },
+        [](Explorer& x) { return x.browser == Explorer::ICONS && icon_width() < Explorer::largest_icon; } },
+    { "iconzoomout", [](Explorer& x) { x.grow_icons(-icon_step); },
+        [](Explorer& x) { return x.browser == Explorer::ICONS && icon_width() > Explorer::smallest_icon; } },
     view_command<Explorer::ICONS>("viewbyicon"),
     view_command<Explorer::NAMES>("viewbyname"),
     option_command<0>("explorer_option_createobjectbox"),

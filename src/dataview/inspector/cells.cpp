@@ -244,12 +244,13 @@ void get_header_clue(X*, t_symbol* column, const char** category, const char** n
     *is_name = 1;
 }
 
+// Preferences have no reference page, and labels that tell what they do.
 void get_clue(X* x, t_symbol*, Row* row, const char** first, const char** second, char* is_name, char* is_annotation)
 {
     *is_name = x->cluelookupattr != 0;
     *is_annotation = 0;
-    *first = *is_name ? x->clueclass->name : row->label()->name;
-    *second = *is_name ? row->name->name : str_tr("No reference description available");
+    *first = *is_name ? x->clueclass->name : "";
+    *second = *is_name ? row->name->name : "";
 }
 
 t_object* first_inspected(X* x) { return x->inspected.empty() ? nullptr : x->inspected[0]; }

@@ -220,7 +220,8 @@ void translation_definepreferences()
     std::string choices = std::string("\"") + english + '"';
     for (auto& language : installed)
         choices += " \"" + shown_name(language.code) + '"';
-    class_attr_describe(object_class(sym::kiv->thing), "translation", { .choices = choices.c_str(), .marks = "basic" });
+    auto* marks = installed.empty() ? "invisible" : "basic";      // without a translation there is nothing to choose
+    class_attr_describe(object_class(sym::kiv->thing), "translation", { .choices = choices.c_str(), .marks = marks });
 }
 
 SystemLanguage translation_getpreferredlanguage()

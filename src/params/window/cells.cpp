@@ -93,11 +93,18 @@ bool is_cell_enabled(const P* p, t_symbol* column)
     return !is("mapping_index") || p->invisible == VISIBILITY_AUTOMATED;
 }
 
+static bool holds_dictionary(const P* p)
+{
+    auto value = p->read(&P::initial);
+    return value && object_dictionaryarg(int32_t(value->atoms().size()), value->atoms().data());
+}
+
 bool is_cell_editable(const P* p, t_symbol* column)
 {
     if (is_among(column, { "longname", "shortname", "order" }))
         return true;
-    if (p->in_abstraction)
+    if (p->in_abstraction
+        || (is_among(column, { "initial" }) && holds_dictionary(p)))      // "2 entries" is no value to type over
         return false;
     if (is_among(column, { "type" }))
         return p->type_enable;
@@ -187,7 +194,9 @@ std::string cell_text(P* p, t_symbol* column)
     auto atoms = attribute_value(p, column);
     if (auto* d = object_dictionaryarg(int32_t(atoms.size()), atoms.data()))
         return entry_count(p, d) == 1 ? "1 entry" : std::to_string(entry_count(p, d)) + " entries";
-    return atoms.empty() && !p->is_numeric() ? "empty" : atoms_text(atoms, ATOM_TEXT_PLAIN);
+    // A list is read back from the text that is edited, so its words keep their quotes.
+    bool is_list = is_among(column, { "range", "modrange", "initial", "mval" });
+    return atoms.empty() && !p->is_numeric() ? "empty" : atoms_text(atoms, is_list ? 0 : ATOM_TEXT_PLAIN);
 }
 
 static int32_t chosen_code(const P* p, t_symbol* column, t_symbol* label)
@@ -197,9 +206,21 @@ static int32_t chosen_code(const P* p, t_symbol* column, t_symbol* label)
     return found != items.end() ? int32_t(found - items.begin()) : is_among(column, { "unitstyle" }) ? UNIT_NATIVE : 0;
 }
 
+// A word where a number belongs would count as 0, and a slider would jump to its least value. Only the name of an item has one.
+static bool is_misspelt_number(const P* p, const ParameterColumn& column, const t_atom& first)
+{
+    bool is_value = p->is_numeric() && is_among(column.name(), { "mval", "initial" });
+    bool is_number = is_value || column.value == CellValue::LONG || column.value == CellValue::FLOAT;
+    if (!is_number || first.type != ATOM_SYMBOL)
+        return false;
+    return !is_value || p->type != PARAMETER_ENUM || !std::ranges::count(p->read(&P::enum_values), first.s);
+}
+
 void set_cell(P* p, t_symbol* column, kiv::Atoms atoms)
 {
     auto* described = find_parameter_column(column);
+    if (described && !atoms.empty() && is_misspelt_number(p, *described, atoms[0]))
+        return;
     auto* first = atoms.empty() ? nullptr : &atoms[0];
     switch (described ? described->value : CellValue::NONE) {
     case CellValue::NONE: break;

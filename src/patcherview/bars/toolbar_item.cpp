@@ -6,7 +6,6 @@
 #include <map>
 
 #include "app/menus/menu_dispatch.h"
-#include "app/services/clues.h"
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -169,24 +168,27 @@ void PatcherToolbarItemComponent::mouseEnter(const juce::MouseEvent& e)
     ToolbarItemComponent::mouseEnter(e);
     m_caption = std::make_unique<ToolbarCaptionComponent>(getScreenBounds(), m_view->statusbarvisible);
     updateCaption();
-    if (is_object(m_item) && !m_item->menu && is_object(m_item->command))
-        return jcommand_showclue(m_item->command, nullptr);
-    const char *headline = "", *text = "";
-    jclue_lookup("commands", m_name->name, &headline, &text);
-    jclue_settext(headline, 0, text);
+    m_clue.show([this] {
+        if (is_object(m_item) && !m_item->menu && is_object(m_item->command))
+            return jcommand_showclue(m_item->command, nullptr);
+        const char *headline = "", *text = "";
+        jclue_lookup("commands", m_name->name, &headline, &text);
+        jclue_settext(headline, 0, text);
+    });
 }
 
 void PatcherToolbarItemComponent::mouseExit(const juce::MouseEvent& e)
 {
     ToolbarItemComponent::mouseExit(e);
     m_caption.reset();
-    jclue_settext("", -1, "");
+    m_clue.hide();
 }
 
 void PatcherToolbarItemComponent::visibilityChanged()
 {
     ToolbarItemComponent::visibilityChanged();
     m_caption.reset();
+    m_clue.hide();
 }
 
 // ---- the mouse ------------------------------------------------------------------------------------------------------

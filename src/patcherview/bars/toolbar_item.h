@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "app/services/clues.h"
 #include "patcherview/bars/toolbar_caption.h"
 
 struct t_jtoolbaritem;
@@ -53,4 +54,5 @@ private:
     int32_t m_value = 0;
     int m_last_drag_y = 0;
     std::unique_ptr<ToolbarCaptionComponent> m_caption;
+    PointerClue m_clue;
 };

@@ -2,7 +2,6 @@
 
 #include <kiv/preferences.h>
 
-#include "app/services/clues.h"
 #include "patcherview/companions/companions.h"
 #include "patcherview/gestures/mouse.h"
 
@@ -40,12 +39,12 @@ void BoxSizingComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransf
 void BoxSizingComponent::mouseEnter(const juce::MouseEvent&)
 {
     if (preferences_getlong("layoutbubbles"))
-        jclue_settextbyname("growbox", "jpatcher");
+        m_clue.show([] { jclue_settextbyname("growbox", "jpatcher"); });
 }
 
 void BoxSizingComponent::mouseExit(const juce::MouseEvent&)
 {
-    jclue_settext("", -1, "");
+    m_clue.hide();
     m_canvas.companions->remove_hover_handle(*this);
 }
 

@@ -1,6 +1,7 @@
 // A square on a box's outline by which the box is resized. An inactive one moves the box instead.
 #pragma once
 
+#include "app/services/clues.h"
 #include "patcherview/companions/companion.h"
 #include "patcherview/gestures/sizing.h"
 
@@ -22,4 +23,5 @@ public:
 private:
     Handle m_kind;
     bool m_is_active;
+    PointerClue m_clue;
 };

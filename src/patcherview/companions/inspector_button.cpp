@@ -1,6 +1,5 @@
 #include "patcherview/companions/inspector_button.h"
 
-#include "app/services/clues.h"
 #include "core/atoms/known_symbols.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/companions/circle_menu.h"
@@ -33,10 +32,10 @@ bool InspectorButtonComponent::listsObjects() const
 
 void InspectorButtonComponent::mouseEnter(const juce::MouseEvent&)
 {
-    jclue_settextbyname(listsObjects() ? "objectlistbutton" : "inspectorbutton", "jpatcher");
+    m_clue.show([this] { jclue_settextbyname(listsObjects() ? "objectlistbutton" : "inspectorbutton", "jpatcher"); });
 }
 
-void InspectorButtonComponent::mouseExit(const juce::MouseEvent&) { jclue_settext("", -1, ""); }
+void InspectorButtonComponent::mouseExit(const juce::MouseEvent&) { m_clue.hide(); }
 
 void InspectorButtonComponent::mouseUp(const juce::MouseEvent& e)
 {

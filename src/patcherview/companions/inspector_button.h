@@ -1,6 +1,7 @@
 // The button at a box's left edge that opens its circle menu, for users who prefer that the menu doesn't open by itself.
 #pragma once
 
+#include "app/services/clues.h"
 #include "patcherview/companions/companion.h"
 
 class InspectorButtonComponent : public BoxCompanion {
@@ -15,4 +16,6 @@ public:
 
 private:
     bool listsObjects() const;      // at an object box that is being typed into
+
+    PointerClue m_clue;
 };

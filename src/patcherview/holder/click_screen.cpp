@@ -1,6 +1,5 @@
 #include "patcherview/holder/click_screen.h"
 
-#include "app/services/clues.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -57,8 +56,11 @@ void PrototypeButtonComponent::paint(juce::Graphics& g)
     g.drawText(m_text, getLocalBounds(), juce::Justification::centred, false);
 }
 
-void PrototypeButtonComponent::mouseEnter(const juce::MouseEvent&) { jclue_settextbyname("protobutton", "objectpalette"); }
-void PrototypeButtonComponent::mouseExit(const juce::MouseEvent&) { jclue_settext("", 0, ""); }
+void PrototypeButtonComponent::mouseEnter(const juce::MouseEvent&)
+{
+    m_clue.show([] { jclue_settextbyname("protobutton", "objectpalette"); });
+}
+void PrototypeButtonComponent::mouseExit(const juce::MouseEvent&) { m_clue.hide(); }
 
 void PrototypeButtonComponent::mouseUp(const juce::MouseEvent& e)
 {

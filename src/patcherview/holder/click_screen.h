@@ -4,6 +4,7 @@
 
 #include <kiv/atom.h>
 
+#include "app/services/clues.h"
 #include "patcherview/canvas/canvas.h"
 #include "ui/widgets/soft_shadow.h"
 
@@ -41,6 +42,7 @@ private:
     SafePointer<BoxComponent> m_owner;
     PatcherClickScreen& m_screen;
     juce::String m_text;
+    PointerClue m_clue;
     SoftShadow m_shadow;
 };
 
