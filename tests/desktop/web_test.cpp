@@ -452,6 +452,7 @@ TEST_F(WebView, TrustsPagesBesideThePatcherAndInItsProjectButNoneFurtherDown)
         R"({"name": "Slides", "contents": {"patchers": {"pages.kivpat": {"local": 1, "toplevel": 1}}}})");
     start("own.html");
     program.wait_for_line("doesn't understand \"mark_own\"");
+    program.wait_for_line("asked own");      // the page's next step would end the visit to another
     visit("read " + address("downloads/below.html"), "asked below");
     EXPECT_EQ(lines("mark_below"), Words {});
 
