@@ -8,9 +8,12 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
+#include "core/text/binbuf.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
+#include "support/file_tree.h"
+#include "support/sound_files.h"
 #include "support/support.h"
 
 namespace {
@@ -94,6 +97,37 @@ TEST(OldPatchers, SubpatchersKeepTheirBoxes)
         ASSERT_TRUE(is_patcher(p->first_box()->object));
         EXPECT_EQ(static_cast<t_jpatcher*>(p->first_box()->object)->box_count(), 2);
         EXPECT_EQ(static_cast<t_jpatcher*>(p->first_box()->object)->fileversion, 1) << "later font sizes are in points";
+        object_free(p);
+    }
+}
+
+std::string saved_text(t_object* x)
+{
+    auto* text = binbuf_new();
+    object_method(x, sym::save, text);
+    auto saved = atoms_text(text->atoms, ATOM_TEXT_PLAIN);
+    object_free(text);
+    return saved;
+}
+
+// "#N" makes an object, "#X" tells it what it holds, and the box that comes next holds it.
+TEST(OldPatchers, BoxesHoldTheObjectsThatWereMadeForThem)
+{
+    start_core();
+    FileTree files;
+    files.write("a.wav", sound_files::wave(sound_files::counting(1000)));
+    const std::pair<const char*, std::string> cases[] = {
+        { "menubar 6",
+            "#N menubar 6 2 ; #X about My Piece ; #X closeitem ; #X menutitle 5 Sounds ; #X item 5 10 Bell ; #X end ;" },
+        { "wendle32~ 2",
+            std::string("#N wendle32~  2 120960 0  ; #X preload 2 ") + files.name + "/a.wav 5. 15. 1 0.5 ; #X embed 1 ;" },
+    };
+    for (auto& [box, made] : cases) {
+        auto* p = t_jpatcher::create({});
+        evaluate(p, (made + " #P newobj 1 2 50 9 " + box + ";").c_str());
+        ASSERT_EQ(p->box_count(), 1) << box;
+        ASSERT_TRUE(p->first_box()->object) << box;
+        EXPECT_EQ(saved_text(p->first_box()->object), made);
         object_free(p);
     }
 }

@@ -179,7 +179,8 @@ t_object* take_object_from_text(t_symbol* name)
         return std::exchange(ended_patcher, nullptr);
     auto* x = newest_object;
     t_object* box = nullptr;
-    if (open_patchers.empty() || !is_object(x) || object_classname(x) != name || object_obex_lookup(x, sym::hash_B, &box) == 0)
+    if (open_patchers.empty() || !is_object(x) || object_classname(x) != name
+        || (object_obex_lookup(x, sym::hash_B, &box) == 0 && box))
         return nullptr;
     newest_object = nullptr;
     return x;
