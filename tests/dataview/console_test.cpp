@@ -14,6 +14,7 @@
 #include "dataview/console/console.h"
 #include "dataview/table/component.h"
 #include "graphics/drawing/display.h"
+#include "support/file_tree.h"
 #include "support/support.h"
 #include "system/scheduler/systimer.h"
 
@@ -78,6 +79,18 @@ TEST_F(Console, ShowsWhatWasPostedWithinAFifthOfASecond)
     while (rows().find("half") == std::string::npos)
         milf_idle();
     EXPECT_EQ("one\r\nkiv: two and a half\r\n", rows());
+}
+
+TEST_F(Console, SaysOnceWhatItCannotOpen)
+{
+    FileTree files;
+    files.write("Songs/empty.kivpat", "");
+    auto folder = files.name + "/Songs", document = folder + "/empty.kivpat";
+    t_atom dropped[] = { { .type = ATOM_SYMBOL, .s = gensym(folder.c_str()) },
+        { .type = ATOM_SYMBOL, .s = gensym(document.c_str()) } };
+    object_method(jkivwindow_get(), gensym("dropfiles"), nullptr, 0.0, 0.0, 2, dropped);
+    wait_for_rows(2);
+    EXPECT_EQ("Songs: can't open this kind of document\r\nempty.kivpat is empty: it holds no patcher\r\n", rows());
 }
 
 TEST_F(Console, NumbersItsRowsSoThatTheyCanBeSortedByTime)

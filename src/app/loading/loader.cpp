@@ -401,7 +401,7 @@ void open_chosen_file(const char* name, t_pathid path)
 {
     AwaitedDocument awaited;
     if (!open_file_bytype(name, path))
-        error("%s: can't open this kind of document", name);
+        error("%s: can't open this kind of document", *name ? name : std::string(last_component(full_name_in(path, ""))).c_str());
 }
 
 // ---- what boxes ask for ---------------------------------------------------------------------------------------------
