@@ -4,6 +4,7 @@
 #include <kiv/console.h>
 #include <kiv/convenience.h>
 #include <kiv/dataview.h>
+#include <kiv/dictionary.h>
 #include <kiv/globalsymbol.h>
 #include <kiv/jpatcher.h>
 #include <sys/resource.h>
@@ -205,6 +206,10 @@ TEST_F(Collections, SayWhatIsWrong)
     EXPECT_EQ(object_new_parse(sym::nobox, gensym("cressel"), "drums.1"), nullptr);
     EXPECT_EQ(object_new_parse(sym::nobox, gensym("cressel"), "5"), nullptr);
     EXPECT_EQ(posted(), (Lines { "name drums.1 in use", "missing name in Cressel constructor" }));
+    auto* patcher = static_cast<t_object*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
+    newobject_sprintf(patcher, "@kivclass newobj @text cressel~");
+    EXPECT_EQ(posted(), Lines { "missing name in Cressel constructor" }) << "and not that there is no such box";
+    object_free(patcher);
 }
 
 }

@@ -243,10 +243,12 @@ private:
         }
         if (names_subpatcher())
             return make_subpatcher(d, words);
+        int32_t errors = errorcount_get();
         auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
+        bool is_refusal = errorcount_get() != errors && class_findbyname(patcher->class_space, name);      // it has said why
         if (made)
             note_typed_values(this, made, words);
-        else
+        else if (!is_refusal)
             object_error(this, "%s: %s", name->name, gensym_tr("No such object")->name);
         return made;
     }
