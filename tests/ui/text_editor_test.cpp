@@ -343,6 +343,22 @@ TEST_F(TextEditors, IndentWholeLines)
     EXPECT_EQ(text(x), "a\nbcd\nef\n");
 }
 
+// Where each line was changed by itself, this took minutes.
+TEST_F(TextEditors, IndentLongTexts)
+{
+    std::string lines, indented;
+    for (int i = 0; i < 120000; ++i) {
+        lines += "a line\n";
+        indented += "\ta line\n";
+    }
+    auto* x = edit(lines.c_str());
+    command(x, "selectall");
+    type(x, "\t");
+    EXPECT_TRUE(text(x) == indented + "\t");
+    command(x, "undo");
+    EXPECT_TRUE(text(x) == lines);
+}
+
 TEST_F(TextEditors, NumberTheirLines)
 {
     auto* x = edit(juce::String::repeatedString("\n", 12344).toRawUTF8());

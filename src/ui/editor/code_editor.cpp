@@ -139,32 +139,32 @@ void JedCodeEditorComponent::pressTab(bool is_shift_down)
         indentSelectedLines();
 }
 
-// Changes the selected lines in one step of the undo history, and selects the same characters afterwards.
-template<class Change> void JedCodeEditorComponent::changeSelectedLines(Change change)
+// Puts a tab in front of each selected line, or takes one away, and selects the same characters afterwards. The lines are replaced as
+// one text: JUCE goes through all lines behind each change.
+void JedCodeEditorComponent::changeIndents(int tabs)
 {
     auto& document = getDocument();
     Position start = getSelectionStart(), end = getSelectionEnd();
-    start.setPositionMaintained(true);
-    end.setPositionMaintained(true);
+    int first = start.getLineNumber(), last = end.getLineNumber();
+    auto change_of = [&](int line) { return tabs > 0 || document.getLine(line).startsWithChar('\t') ? tabs : 0; };
+    auto after_change = [&](const Position& p) {
+        return std::pair(p.getLineNumber(), std::max(p.getIndexInLine() + change_of(p.getLineNumber()), 0));
+    };
+    auto new_start = after_change(start), new_end = after_change(end);
+    juce::MemoryOutputStream lines;
+    for (int i = first; i <= last; ++i) {
+        auto line = document.getLine(i);
+        lines << (tabs > 0 ? "\t" + line : line.substring(-change_of(i)));
+    }
+    int behind = Position(document, last, 0).getPosition() + document.getLine(last).length();
     document.newTransaction();
-    for (int line = start.getLineNumber(), last = end.getLineNumber(); line <= last; ++line)
-        change(document, line);
+    document.replaceSection(Position(document, first, 0).getPosition(), behind, lines.toUTF8());
     document.newTransaction();
-    selectRegion(start, end);
+    selectRegion({ document, new_start.first, new_start.second }, { document, new_end.first, new_end.second });
 }
 
-void JedCodeEditorComponent::indentSelectedLines()
-{
-    changeSelectedLines([](auto& document, int line) { document.insertText(Position(document, line, 0), "\t"); });
-}
-
-void JedCodeEditorComponent::unindentSelectedLines()
-{
-    changeSelectedLines([](auto& document, int line) {
-        if (document.getLine(line).startsWithChar('\t'))
-            document.deleteSection(Position(document, line, 0), Position(document, line, 1));
-    });
-}
+void JedCodeEditorComponent::indentSelectedLines() { changeIndents(1); }
+void JedCodeEditorComponent::unindentSelectedLines() { changeIndents(-1); }
 
 // ---- double clicks -----------------------------------------------------------------------------------------------------------
 

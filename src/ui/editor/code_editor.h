@@ -37,7 +37,7 @@ public:
     void caretPositionMoved() override { sendSynchronousChangeMessage(); }
 
 private:
-    template<class Change> void changeSelectedLines(Change change);
+    void changeIndents(int tabs);
     void pressTab(bool is_shift_down);
     void paintHighlights(juce::Graphics& g);
 
