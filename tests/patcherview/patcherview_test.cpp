@@ -1,5 +1,6 @@
 // Patchers as their views show them, looked at in pictures.
 #include <gtest/gtest.h>
+#include <kiv/binbuf.h>
 #include <kiv/console.h>
 #include <kiv/convenience.h>
 #include <kiv/jgraphics.h>
@@ -17,10 +18,13 @@
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
+#include "patcher/cords/patchline.h"
+#include "patcher/document/old_format.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/components/box_layer.h"
+#include "patcherview/components/cord_component.h"
 #include "support/events.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
@@ -354,6 +358,26 @@ TEST_F(PatcherViews, KeepPicturesOfCordsUpToDate)
     EXPECT_EQ(differing(), 0);
     canvas.setZoom(1.5);
     EXPECT_EQ(differing(), 0);
+}
+
+// A placeholder gets its inlets and outlets with its cords, and the ends of those that came before move along.
+TEST_F(PatcherViews, ShowTheCordsOfAPlaceholderWhole)
+{
+    auto* view = open();
+    const char lines[] = "#P newex 10 90 300 9 no.such.object; #P button 10 10 15 0; #P button 200 150 15 0; #P connect 1 0 2 0;"
+                         "#P connect 1 0 2 3; #P connect 1 0 2 9; #P connect 2 0 0 0; #P connect 2 7 0 0;";
+    auto* text = binbuf_new();
+    binbuf_parsetext(text, lines, sizeof lines - 1, 1);
+    jpatcher_evalbinbuf(patcher, text, 0);
+    object_free(text);
+    posted();
+    ASSERT_EQ(patcher->lines().size(), 5u);
+    for (auto* l : patcher->lines()) {
+        auto* c = view->canvas->getComponentForPatchline(l);
+        auto shown = c->getBounds();
+        c->updateZoomedBounds();
+        EXPECT_EQ(shown, c->getBounds()) << l->outletnum << " to " << l->inletnum;
+    }
 }
 
 TEST_F(PatcherViews, GoWithTheirPatcher)

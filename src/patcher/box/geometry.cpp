@@ -11,6 +11,7 @@
 #include "core/attributes/access.h"
 #include "core/base/thread_state.h"
 #include "patcher/box/box.h"
+#include "patcher/box/iolet_places.h"
 #include "patcher/box/to_box.h"
 #include "system/events/main_queue.h"
 
@@ -209,34 +210,48 @@ static Span iolet_of_many(int32_t index, int32_t count, double total, double ins
     return { std::max(0.0, centre - 0.5 * width), width };
 }
 
-int32_t jbox_getioletrect(t_jbox* b, void* view, int32_t index, t_rect* rect, double* corner_radius, int32_t is_outlet)
+IoletPlaces::IoletPlaces(t_jbox* b, void* view, bool is_outlet)
+    : count(is_outlet ? jbox_countoutlets(b) : jbox_countinlets(b))
+    , m_box(b)
 {
-    int32_t count = is_outlet ? jbox_countoutlets(b) : jbox_countinlets(b);
-    if (index < 0 || index >= count || !rect)
-        return -1;
     jbox_drawparams metrics;
     jbox_getiometrics(b, view, &metrics);
-    auto* p = b->patcher;
-    double total = b->patching_rect.width;
+    m_corner_radius = metrics.corner_radius;
+    m_top = is_outlet ? b->patching_rect.height - metrics.outlet_height - metrics.outlet_bottom : metrics.inlet_top;
+    m_height = is_outlet ? metrics.outlet_height : metrics.inlet_height;
+}
+
+t_rect IoletPlaces::operator[](int32_t index) const
+{
+    auto* p = m_box->patcher;
+    double total = m_box->patching_rect.width;
     double inset = 0.5 * p->inlettargetwidth + p->inletinset;
-    Span span = count > 1
-        ? iolet_of_many(index, count, total, inset, p->inlettargetwidth, p->inletscaleratio, metrics.corner_radius)
-        : only_iolet(total, inset, p->inlettargetwidth);
-    double top = is_outlet ? b->patching_rect.height - metrics.outlet_height - metrics.outlet_bottom : metrics.inlet_top;
-    *rect = { span.x, top, span.width, is_outlet ? metrics.outlet_height : metrics.inlet_height };
+    Span span = count > 1 ? iolet_of_many(index, count, total, inset, p->inlettargetwidth, p->inletscaleratio, m_corner_radius)
+                          : only_iolet(total, inset, p->inlettargetwidth);
+    return { span.x, m_top, span.width, m_height };
+}
+
+int32_t jbox_getioletrect(t_jbox* b, void* view, int32_t index, t_rect* rect, double* corner_radius, int32_t is_outlet)
+{
+    if (index < 0 || !rect)
+        return -1;
+    IoletPlaces places(b, view, is_outlet);
+    if (index >= places.count)
+        return -1;
+    *rect = places[index];
     if (corner_radius)
-        *corner_radius = p->inlet_corner_radius;
+        *corner_radius = b->patcher->inlet_corner_radius;
     return 0;
 }
 
 // ---- hits -----------------------------------------------------------------------------------------------------------
 
-static int32_t iolet_at(t_jbox* b, void* view, t_pt point, int32_t count, int32_t is_outlet)
+static int32_t iolet_at(t_jbox* b, void* view, t_pt point, bool is_outlet)
 {
-    for (int32_t i = 0; i < count; ++i) {
-        t_rect rect;
-        double corner;
-        jbox_getioletrect(b, view, i, &rect, &corner, is_outlet);
+    IoletPlaces places(b, view, is_outlet);
+    double corner = b->patcher->inlet_corner_radius;
+    for (int32_t i = 0; i < places.count; ++i) {
+        t_rect rect = places[i];
         if (is_outlet)
             rect.height += 2;      // an outlet is easier to hit than to see
         if (jgraphics_ptinroundedrect(point, rect, corner, corner))
@@ -268,9 +283,7 @@ void jbox_hittest(t_jbox* b, void* view, double x, double y, BoxPart* part, int3
         jbox_getiometrics(b, view, &metrics);
         bool is_at_top = point.y <= metrics.inlet_top + metrics.inlet_height;
         bool is_at_bottom = point.y >= rect.height - metrics.outlet_height - metrics.outlet_bottom;
-        int32_t hit = is_at_top ? iolet_at(b, view, point, jbox_countinlets(b), false)
-            : is_at_bottom      ? iolet_at(b, view, point, jbox_countoutlets(b), true)
-                                : -1;
+        int32_t hit = is_at_top ? iolet_at(b, view, point, false) : is_at_bottom ? iolet_at(b, view, point, true) : -1;
         if (hit >= 0) {
             *part = is_at_top ? BoxPart::INLET : BoxPart::OUTLET;
             *index = hit;

@@ -13,6 +13,7 @@
 #include "core/object/object_range.h"
 #include "core/object/to_box.h"
 #include "patcher/box/box.h"
+#include "patcher/box/iolet_places.h"
 #include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "system/events/main_queue.h"
@@ -46,17 +47,21 @@ int32_t jbox_countinlets(t_jbox* b) noexcept
 
 int32_t jbox_countoutlets(t_jbox* b) noexcept { return b && b->object ? outlet_count(b->object) : 0; }
 
+template<class Iolet> static void store_places(t_jbox* b, Iolet* first, int32_t index, bool is_outlet)
+{
+    if (!first)
+        return;
+    IoletPlaces places(b, nullptr, is_outlet);
+    for (auto* i = first; i; i = i->next)
+        i->x = to_int(places[index++].x);
+}
+
 void refresh_iolets(t_jbox* b)
 {
     b->inlets = b->object ? b->object->inlets : nullptr;
     b->outlets = b->object ? b->object->outlets : nullptr;
-    t_rect rect;
-    int32_t index = b->drawfirstin;
-    for (auto* i = b->inlets; i; i = i->next)
-        i->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, false) ? 0 : to_int(rect.x);
-    index = 0;
-    for (auto* o = b->outlets; o; o = o->next)
-        o->x = jbox_getioletrect(b, nullptr, index++, &rect, nullptr, true) ? 0 : to_int(rect.x);
+    store_places(b, b->inlets, b->drawfirstin, false);
+    store_places(b, b->outlets, 0, true);
 }
 
 static void renumber_cords(t_jbox* b, t_symbol*)
@@ -82,6 +87,10 @@ template<class Get, class Append> static void* ensure(t_jbox* b, int32_t index, 
         if (!append(b->object))
             return nullptr;
     refresh_iolets(b);
+    if (b->place) {      // those that were there have moved
+        b->patcher->cords_moved(b);
+        jbox_redraw(b);
+    }
     return get(b, index);
 }
 

@@ -172,9 +172,12 @@ void t_jpatcher::load_contents(t_dictionary* d)
     tell_new_ids(made, *m_translation);
     order_iolets();
     std::vector<t_outlet*> joined;
-    for (auto* line : members(d, sym::lines, sym::patchline))
-        if (auto* l = make_line(line))
-            joined.push_back(l->outlet);
+    {
+        GatheredChanges changes(this);      // a placeholder's cords move as it gets more of them
+        for (auto* line : members(d, sym::lines, sym::patchline))
+            if (auto* l = make_line(line))
+                joined.push_back(l->outlet);
+    }
     std::sort(joined.begin(), joined.end());
     joined.erase(std::unique(joined.begin(), joined.end()), joined.end());
     for (auto* o : joined)

@@ -384,7 +384,7 @@ void t_jpatcher::leave_line(t_jpatchline* l)
 
 void t_jpatcher::cords_moved(t_jbox* b)
 {
-    if (b->place->cords.empty())
+    if (b->place->cords.empty() || (gathered && !gathered->m_boxes.empty() && gathered->m_boxes.back() == b))
         return;
     GatheredChanges changes(this);
     changes.m_boxes.push_back(b);

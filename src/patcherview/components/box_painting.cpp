@@ -7,6 +7,7 @@
 #include "core/messages/watched_call.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
+#include "patcher/box/iolet_places.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/canvas/paint_context.h"
 #include "patcherview/components/box_component.h"
@@ -117,10 +118,11 @@ void BoxComponent::paintFrame(t_jgraphics* g, const Frame& f)
     if (!f.is_locked || m_box->lockediolets) {
         auto& color = f.is_locked ? m_box->patcher->locked_iocolor : m_box->patcher->unlocked_iocolor;
         jgraphics_set_source_rgba(g, color[0], color[1], color[2], color[3]);
-        for (int32_t is_outlet : { 0, 1 }) {
-            t_rect r;
-            double corner;
-            for (int32_t i = 0; jbox_getioletrect(m_box, m_view, i, &r, &corner, is_outlet) == 0; ++i) {
+        double corner = m_box->patcher->inlet_corner_radius;
+        for (bool is_outlet : { false, true }) {
+            IoletPlaces places(m_box, m_view, is_outlet);
+            for (int32_t i = 0; i < places.count; ++i) {
+                t_rect r = places[i];
                 jgraphics_rectangle_rounded(g, r.x, r.y, r.width, r.height, corner, corner);
                 jgraphics_fill(g);
             }
