@@ -5,6 +5,7 @@
 #include <kiv/box.h>
 #include <kiv/loader.h>
 
+#include "core/attributes/access.h"
 #include "graphics/drawing/display.h"
 #include "patcher/box/box.h"
 #include "patcher/box/typed_text.h"
@@ -121,6 +122,14 @@ TEST_F(References, GiveWayToWhatHasChangedSince)
     edit(voice, "removeobjects", gensym("words"), gensym("level"));
     undo(voice);
     EXPECT_EQ(as_file(voice), before);
+
+    // What the user freezes there is written as it was then.
+    auto* level = box(voice, "level");
+    object_attr_freeze(level, sym::hint, 1);
+    object_attr_setsym(level, sym::hint, gensym("later"));
+    EXPECT_TRUE(has(as_file(voice), "\"word\"") && !has(as_file(voice), "later"));
+    object_attr_freeze(level, sym::hint, 0);
+    EXPECT_TRUE(has(as_file(voice), "later"));
 
     // A copy stands beside the box, and comes back there.
     edit(voice, "duplicate", gensym("level"));

@@ -365,6 +365,8 @@ int32_t object_attr_freeze(void* x, t_symbol* name, int32_t flag)
         object_attr_setlong(attribute, sym::frozen, flag);
         if (flag)
             object_attr_setvalueof(attribute, sym::freezevalue, value.argc, value.argv);
+        if (flag && object_attr_get(attribute, sym::autofrozen))      // from now on by the user
+            object_attr_setlong(attribute, sym::autofrozen, 0);
     } else {
         t_atom one = as_atom(1);
         object_attr_addattr_atoms(x, name, "freezevalue", sym::atom, 0, value.argc, value.argv);
