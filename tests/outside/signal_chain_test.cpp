@@ -518,7 +518,7 @@ TEST_F(Signals, AFailedStartPostsOneLineAndLeavesAudioOff)
     dsp("drivername print");
     EXPECT_EQ(posted(), Lines { "there is no driver \"print\"" });
     dsp("drivers");
-    EXPECT_EQ(std::ranges::count(posted(), "handdriver: by hand"), 1);
+    EXPECT_EQ(std::ranges::count(posted(), "handdriver: \"by hand\""), 1);
 }
 
 TEST_F(Signals, ARenderWritesExactlyItsFramesAndBoxesKeepTheirState)
