@@ -14,8 +14,6 @@ namespace fs = std::filesystem;
 
 Archive open_archive(const fs::path& file, int flags)
 {
-    if (fs::exists(file) && !fs::is_regular_file(file))      // reading a pipe would wait
-        throw std::runtime_error("it is no plain file");
     int code = 0;
     Archive archive(zip_open(file.c_str(), flags, &code), zip_discard);
     if (archive)
