@@ -21,18 +21,37 @@ namespace {
 using Floats = std::vector<float>;
 using Counts = std::vector<int>;
 
-// The last page of an Ogg file says how many frames there are. The page's sum must then be right, too.
-std::string with_ogg_length(std::string file, uint64_t frames)
+// Each page of an Ogg file has a sum over its bytes.
+void correct_sum(std::string& file, size_t page, size_t end)
 {
-    auto page = file.rfind("OggS");
-    file.replace(page + 6, 8, little(frames, 8)).replace(page + 22, 4, 4, 0);
+    file.replace(page + 22, 4, 4, 0);
     uint32_t sum = 0;
-    for (size_t i = page; i < file.size(); ++i) {
+    for (size_t i = page; i < end; ++i) {
         sum ^= uint32_t(uint8_t(file[i])) << 24;
         for (int bit = 0; bit < 8; ++bit)
             sum = sum << 1 ^ (sum >> 31 ? 0x04c11db7 : 0);
     }
-    return file.replace(page + 22, 4, little(sum, 4));
+    file.replace(page + 22, 4, little(sum, 4));
+}
+
+// The last page says how many frames there are.
+std::string with_ogg_length(std::string file, uint64_t frames)
+{
+    auto page = file.rfind("OggS");
+    file.replace(page + 6, 8, little(frames, 8));
+    correct_sum(file, page, file.size());
+    return file;
+}
+
+// Sounds behind each other in one file have a number each.
+std::string numbered_ogg(std::string file, uint32_t number)
+{
+    for (size_t page = 0, end; page < file.size(); page = end) {
+        end = std::min(file.find("OggS", page + 4), file.size());
+        file.replace(page + 14, 4, little(number, 4));
+        correct_sum(file, page, end);
+    }
+    return file;
 }
 
 class SoundFileObject : public testing::Test {
@@ -148,6 +167,24 @@ TEST_F(SoundFileObject, RefusesAVorbisHeaderOfFourMillionCodes)
     auto name = in_source_folder("tests/data/four_million_codes.ogg");
     ASSERT_TRUE(std::filesystem::exists(name));
     EXPECT_TRUE(ask("open", 0, name.c_str(), 0, 0) != 0 || uint32_t(ask("getformat")) == file_type("DATA"));
+}
+
+// The decoder looks for the beginning of each.
+TEST_F(SoundFileObject, GivesUpAFileOfVeryManySounds)
+{
+    const float sample = 0.5;
+    ask("sr", 44100.0);
+    open("a.ogg");
+    ask("format", file_type("OggS"));
+    ASSERT_EQ(ask("writefloats", &sample, 1, 1, 32), 0);
+    auto bytes = files.read("a.ogg");
+    for (uint32_t count : { 3, 1000 }) {
+        std::string many;
+        for (uint32_t i = 0; i < count; ++i)
+            many += numbered_ogg(bytes, i);
+        files.write("many.ogg", many);
+        EXPECT_EQ(open("many.ogg"), count == 3 ? 0 : -1);
+    }
 }
 
 // The frames that it has are read, and few of those that it only claims to have.

@@ -1,6 +1,7 @@
 #include "ui/sound/sound_stream.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <map>
 #include <string_view>
 
@@ -155,7 +156,11 @@ int SoundStream::read(void* bytes, int count)
     constexpr int cost_of_nothing = 4096;
     auto* out = static_cast<char*>(bytes);
     auto own = int64_t(m_bytes.beginning.size());
-    count = isOverworked() ? 0 : int(std::clamp<int64_t>(getTotalLength() - m_position, 0, std::max(count, 0)));
+    if (isOverworked()) {
+        errno = EIO;      // or the decoder of Ogg Vorbis would look for ever for what it has seen before
+        return 0;
+    }
+    count = int(std::clamp<int64_t>(getTotalLength() - m_position, 0, std::max(count, 0)));
     auto done = int(std::clamp<int64_t>(own - m_position, 0, count));
     if (done > 0)
         m_bytes.beginning.copy(out, size_t(done), size_t(m_position));

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr int64_t most_codes = 1 << 18;      // those that encoders write have fewer than 50,000
+// In one header. Those that encoders write have 3,000 to 20,000, which take some kilobytes.
+constexpr int64_t most_codes = 1 << 18, most_codes_in_byte = 8;
 constexpr size_t most_streams = 64;
 constexpr int header_packets = 3;
 
@@ -132,6 +133,7 @@ private:
 bool announces_too_many_codes(juce::InputStream& file)
 {
     std::map<int, Stream> beginning;      // those whose headers aren't complete
+    int64_t codes = 0, most_in_file = most_codes + most_codes_in_byte * file.getTotalLength();
     ogg_page page;
     for (Pages pages(file); pages.next(page);) {
         int serial = ogg_page_serialno(&page);
@@ -148,8 +150,12 @@ bool announces_too_many_codes(juce::InputStream& file)
         ogg_stream_pagein(&state, &page);
         ogg_packet packet;
         for (int result; packets < header_packets && (result = ogg_stream_packetout(&state, &packet)) != 0;)
-            if (result == 1 && ++packets == header_packets && announced_codes(packet) > most_codes)
-                return true;
+            if (result == 1 && ++packets == header_packets) {
+                int64_t announced = announced_codes(packet);
+                codes += announced;
+                if (announced > most_codes || codes > most_in_file)
+                    return true;
+            }
         if (packets == header_packets)
             beginning.erase(found);
     }
