@@ -6,6 +6,8 @@
 #include <kiv/post.h>
 #include <kiv/thread.h>
 
+#include <span>
+
 struct CoreHooks {
     // ---- schedulers and queues --------------------------------------------------------------------------------------
     t_critical (*run_lock)(t_object* x) = [](t_object*) -> t_critical { return nullptr; };
@@ -51,8 +53,9 @@ struct CoreHooks {
     // The object that an object box holds, or null for anything else.
     t_object* (*object_in_box)(t_object* x) = [](t_object*) -> t_object* { return nullptr; };
     t_object* (*top_patcher)(t_object* patcher) = [](t_object* patcher) { return patcher; };
-    // Whether a text that names this receiver goes on on the main thread, from this message on. From any thread.
-    bool (*is_for_main_thread)(t_object* receiver, t_symbol* selector) = [](t_object*, t_symbol*) { return false; };
+    // Whether a text of messages goes on on the main thread, from this one on. From any thread.
+    bool (*is_for_main_thread)(
+        t_symbol* receiver, std::span<const t_atom> message) = [](t_symbol*, std::span<const t_atom>) { return false; };
     // Shows an error in the patcher's window and sends the listener "errordismissed" when it was read; false when no window can.
     bool (*show_overflow)(t_object* patcher, t_object* culprit, const char* text, t_object* listener) = nullptr;
 

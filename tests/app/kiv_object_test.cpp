@@ -16,6 +16,7 @@
 #include "app/services/clues.h"
 #include "app/services/open_external.h"
 #include "app/services/signed_text.h"
+#include "core/atoms/atombuf.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
@@ -25,6 +26,7 @@
 #include "support/file_tree.h"
 #include "support/folders.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 #include "system/scheduler/systimer.h"
 #include "ui/look/look_and_feel.h"
 
@@ -132,6 +134,34 @@ TEST(KivObject, ForgetsPatchersThatTheUserCloses)
     while (!shown_patchers.empty())
         object_free(shown_patchers.back());
     EXPECT_TRUE(posted().empty());
+    path_setdefault(0);
+}
+
+// A clock may close and open one document after another, faster than they open.
+TEST(KivObject, HearsWhatAClockSaysToDocumentsInOrder)
+{
+    start_core();
+    FileTree tree;
+    tree.write("document.kivpat", R"({"patcher": {"boxes": []}})");
+    path_setdefault(tree.path(""));
+    t_atombuf* text = nullptr;
+    atombuf_parsetext(&text, "; kiv openfile song document.kivpat; song title one; song title two; kiv closefile song", 0);
+    std::thread([&] {
+        EventContext context(EVENTCONTEXT_SCHEDULER, nullptr);
+        for (int i = 0; i < 5; ++i)
+            atombuf_eval(text, 0, nullptr, nullptr);
+        atombuf_parsetext(&text, "; song title three", 0);
+        atombuf_eval(text, 0, nullptr, nullptr);
+        atombuf_free(text);
+    }).join();
+    EXPECT_TRUE(posted().empty());
+    std::vector<std::string> complaints;
+    for (int i = 0; i < 100 && complaints.empty(); ++i) {
+        milf_idle();
+        complaints = posted();
+    }
+    EXPECT_EQ(complaints, std::vector<std::string> { "song: no such object" });      // the last text
+    EXPECT_FALSE(gensym("song")->thing);
     path_setdefault(0);
 }
 

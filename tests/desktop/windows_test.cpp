@@ -135,6 +135,19 @@ TEST_F(Windows, WhenOneClosesUnderTheButtonTheNextClickWorks)
     program.wait_for_line("hello");
 }
 
+TEST_F(Windows, TheLastOneMayOpenTheNextAsItCloses)
+{
+    auto first = open_patcher("first");
+    auto file = [&](const std::string& name) { return program.home.write(name + ".kivpat", R"({"patcher": {"boxes": []}})"); };
+    program.send("kiv openfile song " + file("one") + ";");
+    window("one");
+    first.close();
+    wait_until_gone(first);
+    program.send("song wclose; kiv openfile song " + file("two") + ";");
+    window("two").close();
+    EXPECT_EQ(program.wait_for_end(), 0);
+}
+
 TEST_F(Windows, ADockCanNameAndGroupThem)
 {
     auto shown = open_patcher("größe");

@@ -448,7 +448,8 @@ TEST_F(Windows, OfPatchersFollowAndAnswerWhatIsInside)
         Binding inside(sym::hash_P, patcher);
         Box box("thispatcher");
         box.send("end; window flags nogrow nozoom; window size 20 30 320 230; window exec; window getflags; window getsize");
-        sched_servicequeue();
+        for (int i = 0; i < 10; ++i)      // other tests may have left calls
+            sched_servicequeue();
         EXPECT_EQ(box.heard(), "[0] window flags nogrow close nozoom nofloat minimize; [0] window size 20 30 320 230");
     }
     object_free(patcher);

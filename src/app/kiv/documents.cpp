@@ -14,7 +14,9 @@
 #include "app/loading/loader.h"
 #include "app/services/export_image.h"
 #include "core/atoms/known_symbols.h"
+#include "core/base/critical.h"
 #include "core/base/post.h"
+#include "core/messages/dispatch.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
@@ -76,9 +78,30 @@ t_jpatcher* open_under_name(t_symbol* name, t_symbol* file, int32_t path, bool r
     return is_object(patcher) ? patcher : nullptr;
 }
 
+// The names that were ever given to a document, or soon will be.
+class DocumentNames {
+public:
+    void add(t_symbol* name)
+    {
+        Locked lock(m_region);
+        m_names.insert(name);
+    }
+    bool has(t_symbol* name)
+    {
+        Locked lock(m_region);
+        return m_names.contains(name);
+    }
+
+private:
+    CriticalRegion m_region;
+    std::set<t_symbol*> m_names;
+};
+DocumentNames& document_names = *new DocumentNames;
+
 void openfile(t_symbol* name, t_symbol* file, kiv::Optional<int32_t> path)
 {
     give_back_names();
+    document_names.add(name);
     auto* patcher = open_under_name(name, file, path);
     if (!patcher || name->thing)      // its own loadbang may have taken the name
         return;
@@ -215,3 +238,16 @@ constexpr KivMessage messages[] = {
 }
 
 std::span<const KivMessage> document_messages() { return messages; }
+
+bool opens_or_changes_document(t_symbol* receiver, std::span<const t_atom> message)
+{
+    static auto* openfilefront = gensym("openfilefront");
+    if (receiver == sym::kiv) {
+        auto* selector = message.empty() ? nullptr : atom_getsym(&message[0]);
+        if (selector == sym::openfile && message.size() > 1 && message[1].type == ATOM_SYMBOL)
+            document_names.add(message[1].s);
+        return selector == sym::openfile || selector == openfilefront;
+    }
+    auto* x = receiver->thing;
+    return x ? is_patcher(x) || is_object_maker(x) : document_names.has(receiver);      // the next one may just be opening
+}

@@ -50,6 +50,9 @@ std::span<const KivMessage> diagnostic_messages();
 std::span<const KivMessage> signedtext_messages();
 std::span<const KivMessage> about_messages();
 
+// What follows such a message in a text may be for the document that is opened, or follow from what was changed in it. From any thread.
+bool opens_or_changes_document(t_symbol* receiver, std::span<const t_atom> message);
+
 // Answers whoever is found under a name; nobody hears it when nothing there takes the message. Numbers go out as "int" and
 // "float", a text as a message without arguments.
 void kiv_sendreply(t_symbol* receiver, t_symbol* selector, std::span<t_atom> atoms);

@@ -17,7 +17,6 @@
 #include "core/object/object_range.h"
 #include "files/paths/path_table.h"
 #include "files/preferences/preferences.h"
-#include "patcher/model/patcher.h"
 #include "patcher/settings/to_inspected.h"
 
 namespace {
@@ -158,15 +157,6 @@ void kiv_sendreply(t_symbol* receiver, double value)
 }
 
 // ---- set-up ------------------------------------------------------------------------------------------------------------
-
-// What follows in a text may be for the document that is opened, or follow from what was changed in it.
-static bool opens_or_changes_document(t_object* receiver, t_symbol* selector)
-{
-    static auto* openfilefront = gensym("openfilefront");
-    if (receiver == sym::kiv->thing)
-        return selector == sym::openfile || selector == openfilefront;
-    return is_patcher(receiver) || is_object_maker(receiver);
-}
 
 static constexpr KivMessage own_messages[] = {
     on_main_thread<show_preferences_folder>("showprefsfolder"),

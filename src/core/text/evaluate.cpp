@@ -65,13 +65,14 @@ public:
             }
             if (!m_receiver) {
                 work_for_sender();
-                m_name = text[i];
-                m_receiver = receiver_named_by(text[i++]);
+                m_name = name_in(text[i++]);
             }
             if (waits_for_main_thread(text.subspan(i))) {
                 go_on_later(text.subspan(i));
                 return 0;
             }
+            if (!m_receiver)
+                m_receiver = receiver_under(m_name);
             size_t first = i;
             bool can_send = m_receiver;
             for (; i < text.size() && !ends_message(text[i]); ++i)
@@ -99,10 +100,7 @@ private:
 
     bool waits_for_main_thread(std::span<const t_atom> message) const
     {
-        if (on_main_thread() || !m_name || !m_receiver || message.empty())
-            return false;
-        auto* given = message[0].type == ATOM_DOLLAR ? argument(message[0].l) : &message[0];
-        return hooks.is_for_main_thread(static_cast<t_object*>(m_receiver), given ? atom_getsym(given) : sym::empty);
+        return !on_main_thread() && m_name && hooks.is_for_main_thread(m_name, message);
     }
     void go_on_later(std::span<const t_atom> rest) const;
 
@@ -119,7 +117,7 @@ private:
 
     const char* text_of(const t_atom& a) const { return m_is_binbuf && a.type == ATOM_FLOAT ? "?" : atom_string(&a); }
 
-    t_object* receiver_named_by(const t_atom& a) const
+    t_symbol* name_in(const t_atom& a) const
     {
         t_atom name = a;
         if (a.type == ATOM_DOLLAR) {
@@ -140,11 +138,18 @@ private:
             error("%s: not a symbol", text_of(name));
             return nullptr;
         }
-        if (!name.s || !name.s->thing || (is_object(name.s->thing) && has_ended(name.s->thing))) {
-            error("%s: no such object", text_of(name));
+        return name.s ? name.s : sym::empty;
+    }
+
+    static t_object* receiver_under(t_symbol* name)
+    {
+        if (!name)
             return nullptr;
-        }
-        return name.s->thing;
+        auto* thing = std::atomic_ref(name->thing).load();      // another thread may just be clearing it
+        if (thing && !(is_object(thing) && has_ended(thing)))
+            return thing;
+        error("%s: no such object", name->name);
+        return nullptr;
     }
 
     void send(std::span<t_atom> message)
@@ -207,7 +212,7 @@ private:
     t_object* m_sender;      // an outlet, or whoever gets the first messages; null when the text names all receivers
     std::optional<WorkingFor> m_work;      // for the outlet's owner
     void* m_receiver;
-    std::optional<t_atom> m_name;      // of the receiver, if the text has named it
+    t_symbol* m_name = nullptr;      // of the receiver, if the text has named it
     bool m_is_binbuf;
     t_word m_result = 0;
 };
@@ -236,7 +241,7 @@ void Evaluation::go_on_later(std::span<const t_atom> rest) const
 {
     std::vector<t_atom> atoms { as_atom(int32_t(m_arguments.size())) };
     atoms.insert(atoms.end(), m_arguments.begin(), m_arguments.end());
-    atoms.push_back(*m_name);
+    atoms.push_back(as_atom(m_name));
     atoms.insert(atoms.end(), rest.begin(), rest.end());
     auto* go_on = m_is_binbuf ? evaluate_rest<true> : evaluate_rest<false>;
     hooks.call_later(nullptr, reinterpret_cast<t_method>(go_on), nullptr, int32_t(atoms.size()), atoms.data());

@@ -32,28 +32,31 @@ static const char* text_of_owner(t_object* owner, std::initializer_list<t_symbol
 
 static int window_changes = 0;      // those in progress
 
-static bool has_windows(const t_jwind* closed, bool counts_floating)
+static bool has_windows(bool counts_floating)
 {
     for (auto* x : all_windows())
-        if (x != closed && x->window && x->window->isVisible() && (counts_floating || !x->window->features().is_floating))
+        if (x->window && x->window->isVisible() && (counts_floating || !x->window->features().is_floating))
             return true;
     return false;
 }
 
-static void quit_without_windows(const t_jwind* closed, bool counts_floating)
+static void quit_without_windows(bool counts_floating)
 {
-    if (window_changes == 0 && !has_windows(closed, counts_floating))
+    if (window_changes == 0 && !has_windows(counts_floating))
         kiv_requestquit();
 }
 
-static void quit_after_last_window(const t_jwind* closed)
+// Looks soon: who closes a song may open the next one in the same breath.
+static void quit_after_last_window()
 {
-    if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
-        quit_without_windows(closed, false);
+    later<[] {
+        if (!object_attr_getlong(sym::kiv->thing, sym::quitting))
+            quit_without_windows(false);
+    }>();
 }
 
 WindowChange::WindowChange()
-    : m_had_windows(has_windows(nullptr, false))
+    : m_had_windows(has_windows(false))
 {
     ++window_changes;
 }
@@ -62,13 +65,13 @@ WindowChange::~WindowChange()
 {
     --window_changes;
     if (m_had_windows)
-        later<[] { quit_after_last_window(nullptr); }>();
+        quit_after_last_window();
 }
 
 void set_disable_quit_on_last_window_closed(int32_t is_disabled)
 {
     if (!is_disabled)
-        quit_without_windows(nullptr, true);
+        quit_without_windows(true);
 }
 
 // ---- asking before closing -----------------------------------------------------------------------------------------------------
@@ -221,7 +224,8 @@ void t_jwind::close_unasked()
         to_shown::hidewindow(owner);
     else
         window->hide();
-    quit_after_last_window(this);
+    if (window_changes == 0)      // else the end of the change looks
+        quit_after_last_window();
 }
 
 // All of them, or none when the user refuses. While he is asked, other changes may come, about which he is asked as well.
