@@ -105,6 +105,45 @@ TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
     EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
 }
 
+TEST_F(Projects, AskBeforeTheySetFilesAside)
+{
+    for (auto* name : { "Song/day 1/IMG_0003.jpg", "Song/day 2/IMG_0004.jpg", "Song/old/second.kivpat" })
+        program.home.write(name, "unneeded");
+    start();
+    window("Song Project").close();
+    auto main = window("main");
+    auto has = [&](const std::string& name) { return std::filesystem::exists(program.home.path("Song/" + name)); };
+    auto ask = [&] {
+        choose_in_project_menu(window("main"), "c");
+        auto question = window("Kiv");
+        question.wait_until_drawn();
+        keep_picture("projects-question");
+        return question;
+    };
+    auto question = ask();
+    key("Escape");
+    wait_until_gone(question);
+    EXPECT_EQ(window("main"), main) << "it was closed";
+    EXPECT_FALSE(has("patchers/voice.kivpat"));
+
+    question = ask();
+    key("Return");      // "Leave Them"
+    wait_until_gone(question);
+    program.wait_for_line("playing");
+    EXPECT_TRUE(has("patchers/voice.kivpat") && has("day 1/IMG_0003.jpg") && has("day 2/IMG_0004.jpg"));
+    EXPECT_TRUE(has("second.kivpat")) << "it would come beside another of its name";
+
+    question = ask();
+    for (auto* name : { "Tab", "Return" })      // "Move"
+        key(name);
+    wait_until_gone(question);
+    program.wait_for_line("3 files were moved to " + program.home.path("Song/_DeletedItems"));
+    program.wait_for_line("playing");
+    EXPECT_TRUE(has("_DeletedItems/day 1/IMG_0003.jpg") && !has("day 1"));
+    EXPECT_EQ(program.home.read("Song/patchers/second.kivpat"), patcher_saying("seconding"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
 // Two of them would play each note twice.
 TEST_F(Projects, ReloadingEndsWhenTheUserKeepsAPatcherOpen)
 {

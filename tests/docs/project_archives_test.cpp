@@ -10,6 +10,7 @@
 #include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "docs/project_files/work_folder.h"
 #include "docs/project_fixture.h"
 #include "docs/projects/archives.h"
 #include "docs/projects/context.h"
@@ -99,10 +100,10 @@ TEST_F(ProjectArchives, ASnapshotHoldsAllOfAnUntidyProjectAndChangesNothing)
     auto files = files_in("home/Documents/Projects/Take 1");
     EXPECT_EQ(files.erase("Take 1.kivproj"), 1u);
     EXPECT_EQ(files,
-        (Files { { "patchers/main.kivpat", main }, { "media/take.wav", "take one" }, { "media/loop.wav", "loop" },
-            { "media/linked.wav", "linked" }, { "media/added.wav", "added" }, { "data/far.txt", "far" }, { ".hg/store", "store" },
-            { "openactions.txt", "; kiv nosuchmessage" }, { "_DeletedItems/old/take.wav", "take 0" },
-            { "_DeletedItems/old/take 2.wav", "take two" } }));
+        (Files { { "main.kivpat", main }, { "take.wav", "take one" }, { "old/take.wav", "take two" },
+            { "media/loop.wav", "loop" }, { "media/linked.wav", "linked" }, { "media/added.wav", "added" },
+            { "data/far.txt", "far" }, { ".hg/store", "store" }, { "openactions.txt", "; kiv nosuchmessage" },
+            { "_DeletedItems/old/take.wav", "take 0" } }));
     EXPECT_EQ(found(unpacked, "added.wav"), "home/Documents/Projects/Take 1/media/added.wav");
 }
 
@@ -138,6 +139,25 @@ TEST_F(ProjectArchives, ASnapshotThatFailsSaysSoAndLeavesNothing)
 
     snapshot(open("", "home/Documents"), "all my documents.kivzip");
     EXPECT_FALSE(fs::exists(in_tree("all my documents.kivzip")));
+}
+
+// Another one may be at work, with or without a display.
+TEST_F(ProjectArchives, WhatIsLeftOfAProgramThatWasEndedByForceIsRemoved)
+{
+    auto data = data_folder().substr(tree.name.size() + 1);
+    for (auto& name : { data + "/snapshot-old/Take/a.wav", data + "/snapshot-held/Take/a.wav", data + "/other/a.wav" })
+        tree.write(name, "a");
+    tree.write("Song/_ConsolidateTemp/.kiv-copy-1", "a copy");
+    tree.write("Song/_ConsolidateTemp/rest.txt", "the user's");
+    WorkFolder held(in_tree(data + "/snapshot-held"));
+    auto* x = open("");
+    EXPECT_EQ(files_in("Song/_ConsolidateTemp"), (Files { { "rest.txt", "the user's" } }));
+
+    tree.write("Song/a.wav", "a");
+    x->add_file("a.wav", tree.path("Song"));
+    snapshot(x, "Take.kivzip");
+    EXPECT_FALSE(tree.read("Take.kivzip").empty());
+    EXPECT_EQ(files_in(data), (Files { { "snapshot-held/Take/a.wav", "a" }, { "other/a.wav", "a" } }));
 }
 
 TEST_F(ProjectArchives, AnArchiveIsOpenedUnlessThatIsSwitchedOff)

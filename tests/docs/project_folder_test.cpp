@@ -260,7 +260,9 @@ TEST_F(ProjectFolder, IsConsolidatedAndDeconsolidated)
     EXPECT_EQ(items(x),
         (Lines { "patchers/main.kivpat top", "media/take.wav implicit", "media/loop.wav implicit global",
             "media/linked.wav implicit", "data/global.txt global" }));
-    EXPECT_EQ(posted(), Lines { "1 file was moved to " + in_tree("Song/patchers") });
+    EXPECT_EQ(posted(),
+        (Lines { "6 files were moved to " + in_tree("Song/_DeletedItems"), "1 file was moved to " + in_tree("Song/patchers"),
+            "2 files were moved to " + in_tree("Song/_DeletedItems") }));
 }
 
 TEST_F(ProjectFolder, MayBeRenamedWhileAPatcherIsOpen)
@@ -428,6 +430,105 @@ TEST_F(ProjectFolder, KeepsWhatItsPatchersName)
     EXPECT_EQ(project_files(), files);
 }
 
+// A song may tell only in a text, in the links of a page or by a folder which sounds it plays, and another project may use them.
+TEST_F(ProjectFolder, KeepsTheSoundsThatPatchersLearnOf)
+{
+    const std::string sound = "kit/kick.wav";
+    struct {
+        const char* name;
+        std::string box;      // of the patcher
+        Files needed;
+        Files unneeded {};
+    } const cases[] {
+        { "a dict's JSON", "dict setlist.json",
+            { { "setlist.json", R"({"x/kick.wav": 1, "kit": {"file": "tom.wav"}})" }, { "x/kick.wav", "k" },
+                { "x/tom.wav", "t" } },
+            { { "kit/1.wav", "in a key's folder" } } },
+        { "a list without a suffix", "coll cues", { { "cues", "1, open tom;" }, { "x/tom.wav", "t" } } },
+        { "a text that a text names", "text one.txt",
+            { { "one.txt", "read two.txt" }, { "two.txt", "tom.wav" }, { "x/tom.wav", "t" } } },
+        { "a page's links", "jweb pages/list.html",
+            { { "pages/list.html", "<a href='kivmessage:append/my%20kick.wav'>" }, { "x/my kick.wav", "k" } } },
+        { "a page's script", "jweb pages/list.html",
+            { { "pages/list.html", "<script src=../js/play.js>" }, { "js/play.js", "go('kivmessage:append/kick.wav')" },
+                { "x/kick.wav", "k" } } },
+        { "a folder", "read kit", { { "kit/1.wav", "1" }, { "kit/deep/2.wav", "2" } }, { { "kits/3.wav", "3" } } },
+        { "a folder's full name", R"(read \")" + in_tree("Song/my kit/") + R"(\")", { { "my kit/1.wav", "1" } } },
+        { "folders by numbers", "sprintf readfolder kits/%02d", { { "kits/01/1.wav", "1" }, { "kits/02/2.wav", "2" } },
+            { { "kit/3.wav", "3" } } },
+        { "a folder of patchers", "menu scenes",
+            { { "scenes/one.kivpat", patcher_needing({}, { "play tom.wav" }) }, { "x/tom.wav", "t" } } },
+        { "folders around the project", "read " + tree.name, {}, { { "kit/1.wav", "1" } } },
+    };
+    for (auto& [name, box, needed, unneeded] : cases) {
+        SCOPED_TRACE(name);
+        auto main = patcher_needing({}, { box });
+        Files files { { "Song/main.kivpat", main } }, expected { { "patchers/main.kivpat", main } };
+        for (auto& [file, bytes] : needed)
+            files["Song/" + file] = expected[file] = bytes;
+        for (auto& [file, bytes] : unneeded)
+            files["Song/" + file] = expected["_DeletedItems/" + file] = bytes;
+        write(files);
+        auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat" }));
+        EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+        EXPECT_EQ(project_files(), expected);
+        object_free(x);
+        fs::remove_all(in_tree("Song"));
+    }
+}
+
+// A box that reads the whole folder would get others.
+TEST_F(ProjectFolder, BringsNothingIntoAFolderThatAPatcherNames)
+{
+    const auto main = patcher_needing({}, { "readfolder media" });
+    const Files files { { "patchers/main.kivpat", main }, { "media/b.wav", "b" }, { "data/notes.txt", "n" } };
+    write(
+        { { "Song/patchers/main.kivpat", main }, { "Song/media/b.wav", "b" }, { "Song/a.wav", "a" }, { "Song/notes.txt", "n" } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat", "a.wav", "notes.txt" }));
+    x->organize(Organizing::ANY_FILE);
+    auto expected = files;
+    expected["a.wav"] = "a";
+    EXPECT_EQ(project_files(), expected);
+    x->consolidate(Consolidation::LOCAL);
+    EXPECT_EQ(project_files(), expected);
+}
+
+TEST_F(ProjectFolder, KeepsWhatAnotherProjectOfTheFolderNeeds)
+{
+    const auto two = patcher_needing({}, { "play tom.wav" });
+    write({ { "Song/one.kivpat", patcher_needing({}) }, { "Song/new/two.kivpat", two }, { "Song/kit/tom.wav", "tom" },
+        { "Song/old/a.wav", "old a" }, { "Song/new/a.wav", "new a" }, { "Song/unused.wav", "unused" } });
+    tree.write("Song/Song v2.kivproj", R"({"contents": {"patchers": {"two.kivpat": {"local": 1}}, "media": {"a.wav": {"local": 1,
+        "singleton": {"projectrelativepath": "./old"}}}}})");
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "one.kivpat" }));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    EXPECT_EQ(project_files(),
+        (Files { { "patchers/one.kivpat", patcher_needing({}) }, { "new/two.kivpat", two }, { "kit/tom.wav", "tom" },
+            { "old/a.wav", "old a" }, { "_DeletedItems/new/a.wav", "new a" }, { "_DeletedItems/unused.wav", "unused" } }));
+}
+
+// A disk may be away. Its sounds come before older takes when it is back.
+TEST_F(ProjectFolder, StaysAsItIsWhileALinkLeadsNowhere)
+{
+    const auto main = patcher_needing({}, { "play take.wav" });
+    write({ { "Song/main.kivpat", main }, { "Song/old/take.wav", "old" }, { "Song/unused.txt", "unused" },
+        { "Song/disk", "-> ../disk" } });
+    auto before = project_files();
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat", "take.wav" }));
+    EXPECT_FALSE(x->organize(Organizing::ANY_FILE));
+    EXPECT_FALSE(x->organize(Organizing::ANY_FILE));
+    const auto line =
+        "The link " + in_tree("Song/disk") + " leads nowhere, so the files of the project 'Song' stay where they are.";
+    EXPECT_EQ(posted(), Lines { line });
+    EXPECT_FALSE(x->consolidate(Consolidation::LOCAL));
+    EXPECT_EQ(posted(), Lines { line });
+    EXPECT_EQ(project_files(), before);
+
+    write({ { "disk/take.wav", "new" } });
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    EXPECT_EQ(tree.read(found(x, "take.wav")), "new");
+}
+
 // A patcher of the search path is found although the folder before its name isn't there.
 TEST_F(ProjectFolder, KeepsWhatAPatcherFromElsewhereNames)
 {
@@ -580,7 +681,7 @@ TEST_F(ProjectFolder, LeavesAloneWhatIsMountedInIt)
     EXPECT_EQ(project_files(),
         (Files { { "media/only.wav", "only" }, { "media/both.wav", "both" }, { "media/needed.wav", "needed" },
             { "_DeletedItems/texts/a.txt", "a" } }));
-    EXPECT_EQ(posted(), Lines {});
+    EXPECT_EQ(posted(), Lines { "1 file was moved to " + in_tree("Song/_DeletedItems") });
 }
 
 TEST_F(ProjectFolder, IsTheOneOfItsDocumentAndNotOfALinkToThat)

@@ -9,7 +9,9 @@
 
 #include "core/atoms/known_symbols.h"
 #include "docs/project_files/consolidation.h"
+#include "docs/project_files/own_folders.h"
 #include "docs/project_fixture.h"
+#include "docs/projects/answering.h"
 #include "docs/projects/archives.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
@@ -21,10 +23,12 @@ namespace {
 namespace fs = std::filesystem;
 using Files = std::map<std::string, std::string>;      // contents by name
 
-const Lines names { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "page.html", "README" };
+const Lines names { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "list.json", "page.html",
+    "README" };
 const Lines folders { "", "patchers/", "media/", "data/", "backup/", "old/deep/", "web/", "Inner/", "Inner/media/" };
-const Lines wanted { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "page.html", "README",
-    "second", "web/take.wav", "Inner/main.kivpat" };      // by patchers
+const Lines wanted { "main.kivpat", "second.kivpat", "take.wav", "Take.wav", "cover.png", "notes.txt", "list.json", "page.html",
+    "README", "second", "web/take.wav", "Inner/main.kivpat" };                    // by patchers, and by the texts that they read
+const Lines read_folders { "backup", "old/deep", "old", "media", "linked" };      // whole, by patchers
 const Lines steps { "organize items", "organize any file", "consolidate", "deconsolidate", "snapshot" };
 
 // Two names that differ in case only, or one without a suffix, are met in projects alone.
@@ -59,8 +63,14 @@ protected:
     {
         auto mark = chance(20) ? "same" : std::to_string(++m_mark);
         if (name.ends_with(".kivpat"))
-            return patcher_needing({}, { "mark " + mark, "read " + any_of(wanted), "read " + any_of(wanted) });
-        return name.ends_with(".html") ? "<img src=cover.png> " + mark : mark;
+            return patcher_needing({},
+                { "mark " + mark, "read " + any_of(wanted), "read " + any_of(wanted),
+                    chance(15) ? "readfolder " + any_of(read_folders) : "nothing" });
+        if (name.ends_with(".html"))
+            return "<img src=cover.png> " + mark + (chance(50) ? "<a href=\"kivmessage:read/" + any_of(wanted) + "\">" : "");
+        if (name.ends_with(".json"))
+            return R"({"mark": ")" + mark + R"(", "sounds": ["read )" + any_of(wanted) + "\"]}";
+        return name.ends_with(".txt") && chance(50) ? "1 \"read " + any_of(wanted) + "\"; " + mark : mark;
     }
 
     // Global, or pinned to a folder, or neither.
@@ -91,12 +101,19 @@ protected:
             tree.write(folder + "Inner/Inner.kivproj", "{}");
         if (chance(20))
             fs::create_directory_symlink(in_tree("library"), in_tree(folder + "linked"));
+        if (chance(30))
+            tree.write(folder + "Other.kivproj", "{" + any_items(30) + "}");
+        std::string search = chance(20) ? R"("searchpath": {"0": {"projectrelativepath": "../../library", "enabled": 1}}, )" : "";
+        return open(search + any_items(60), folder.substr(0, folder.size() - 1));
+    }
+
+    std::string any_items(int percent)
+    {
         std::string items;
         for (auto& name : names)
-            if (chance(60) && name != "Take.wav")
+            if (chance(percent) && name != "Take.wav")
                 items += (items.empty() ? "\"" : ", \"") + name + "\": " + any_item();
-        std::string search = chance(20) ? R"("searchpath": {"0": {"projectrelativepath": "../../library", "enabled": 1}}, )" : "";
-        return open(search + R"("contents": {"other": {)" + items + "}}", folder.substr(0, folder.size() - 1));
+        return R"("contents": {"other": {)" + items + "}}";
     }
 
     // What each name stands for: for the project itself, for each of its patchers, and for those that stand in these, wherever they lie.
@@ -114,26 +131,55 @@ protected:
         return meanings;
     }
 
+    // Of another project in the same folder, too.
+    Files all_meanings(t_project* x, const std::string& folder)
+    {
+        auto all = meanings(x);
+        if (!fs::exists(in_tree(folder + "Other.kivproj")))
+            return all;
+        project_endanswers(x);
+        auto* other = project_new(gensym("Other"), x->path(), ProjectUse::COPY);
+        for (auto& [key, bytes] : meanings(other))
+            all["Other: " + key] = bytes;
+        object_free(other);
+        project_beginanswers(x);
+        return all;
+    }
+
     void add_meanings(t_project* x, t_jpatcher* around, const std::string& key, const std::string& file, Files& meanings)
     {
         auto& text = meanings[key] = tree.read(file);
         if (auto picture = file.substr(0, file.rfind('/')) + "/cover.png";
             file.ends_with(".html") && fs::exists(in_tree(picture)))
             meanings[key + "/cover.png"] = tree.read(picture);
-        if (!file.ends_with(".kivpat") || std::ranges::count(key, '/') >= 3)
+        if (std::ranges::count(key, '/') >= 3)
             return;
+        bool is_patcher = file.ends_with(".kivpat");
+        if (!is_patcher && around)      // whoever reads a text looks for what it names
+            return add_named(x, around, key, text, meanings);
         auto* patcher = t_jpatcher::create({});
-        patcher->vol = tree.path(file.substr(0, file.rfind('/')));
+        patcher->vol = is_patcher ? tree.path(file.substr(0, file.rfind('/'))) : x->path();
         if (around)
             object_obex_store(patcher, sym::hash_P, around);
         else
             jpatcher_setproject(patcher, x);
-        for (auto& name : wanted)
-            if (text.find("read " + name + '"') != text.npos)
-                if (auto named = found(patcher, name, name == "second" ? Types(patcher_types) : Types()); !named.empty())
-                    add_meanings(x, patcher, key + '/' + name, named, meanings);
+        add_named(x, patcher, key, text, meanings);
         object_obex_store(patcher, sym::hash_P, nullptr);
         object_free(patcher);
+    }
+
+    void add_named(t_project* x, t_jpatcher* patcher, const std::string& key, const std::string text, Files& meanings)
+    {
+        for (auto& name : wanted)
+            if (text.find("read " + name + '"') != text.npos || text.find("read/" + name + '"') != text.npos)
+                if (auto named = found(patcher, name, name == "second" ? Types(patcher_types) : Types()); !named.empty())
+                    add_meanings(x, patcher, key + '/' + name, named, meanings);
+        for (auto& name : read_folders)
+            if (auto folder = full_name_in(x->path(), name);
+                text.find("readfolder " + name + '"') != text.npos && is_folder(folder))
+                for (auto& entry : fs::directory_iterator(folder))
+                    if (auto file = entry.path().lexically_relative(tree.name).string(); entry.is_regular_file())
+                        meanings[key + "/files of " + name + '/' + entry.path().filename().string()] = tree.read(file);
     }
 
     void expect_same_meanings(const Files& before, const Files& after)
@@ -167,6 +213,22 @@ protected:
         settle();
         for (auto& line : posted())
             EXPECT_EQ(line.find("might stand for other files"), line.npos) << line;
+    }
+
+    // As an external disk. Not from projects without a link there: nothing tells them that it will be back.
+    bool take_library_away(const std::string& folder)
+    {
+        fs::rename(in_tree("library"), in_tree("away"));
+        if (!lost_link_in(in_tree(folder.substr(0, folder.size() - 1))).empty())
+            return true;
+        fs::rename(in_tree("away"), in_tree("library"));
+        return false;
+    }
+
+    void bring_library_back(t_project* x)
+    {
+        fs::rename(in_tree("away"), in_tree("library"));
+        x->locate_all();
     }
 
     void take_snapshot(t_project* x, const std::string& folder)
@@ -221,9 +283,12 @@ TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
         for (int i = 0; i < 4 && !HasFailure(); ++i) {
             auto& step = any_of(steps);
             SCOPED_TRACE(step + " of " + folder + " with seed " + std::to_string(m_seed));
-            auto files = all_files(""), before = meanings(x);
+            auto files = all_files(""), before = all_meanings(x, folder);
+            bool is_away = step != "snapshot" && chance(15) && take_library_away(folder);
             take(step, x, folder);
-            expect_same_meanings(before, meanings(x));
+            if (is_away)
+                bring_library_back(x);
+            expect_same_meanings(before, all_meanings(x, folder));
             expect_nothing_lost(files, all_files(""), folder);
         }
         object_free(x);

@@ -36,7 +36,7 @@ TargetFolder& Consolidator::target(const std::string& folder)
     if (!is_new || folder == m_root || is_plain_folder(folder))
         return place;
     if (!target(folder_of(folder)).name().empty() && m_leftovers.contains(folder))
-        set_aside(m_root, folder);
+        put_aside(folder);
     if (make_subfolder(folder_of(folder), std::string(last_component(folder))).empty())
         place = TargetFolder({});
     return place;
@@ -52,7 +52,8 @@ bool Consolidator::deliver(const std::string& file, const std::string& folder, c
         m_failed.insert(name_key(name));
         return false;
     }
-    m_leftovers.erase(namesake);
+    if (m_leftovers.erase(namesake) > 0)
+        m_moved.add(m_root + '/' + deleted_items_name + '/' + name);
     return true;
 }
 
@@ -68,8 +69,9 @@ bool Consolidator::make_copies()
             continue;
         }
         errno = 0;
-        auto pending =
-            std::make_unique<PendingCopy>(copy.collective, copy.source, make_subfolder(m_root, consolidation_folder_name));
+        if (!m_work)
+            m_work.emplace(m_root + '/' + consolidation_folder_name);
+        auto pending = std::make_unique<PendingCopy>(copy.collective, copy.source, *m_work);
         if (!pending->is_whole()) {
             report(copy.source, "copied", copy.folder, errno);
             is_whole = false;
@@ -98,6 +100,15 @@ bool Consolidator::move_files()
     return is_done;
 }
 
+// The user is told of them all in one line.
+bool Consolidator::put_aside(const std::string& file)
+{
+    bool is_aside = !set_aside(m_root, file).empty();
+    if (is_aside)
+        m_moved.add(m_root + '/' + deleted_items_name + '/' + std::string(last_component(file)));
+    return is_aside;
+}
+
 // Of a folder in which nothing is left, the hidden files go, too.
 bool Consolidator::clear(const std::string& folder)
 {
@@ -105,7 +116,7 @@ bool Consolidator::clear(const std::string& folder)
     FolderContents contents(folder);
     for (auto& name : contents.files)
         if (auto file = folder + '/' + name; m_leftovers.contains(file))
-            is_cleared &= !set_aside(m_root, file).empty();
+            is_cleared &= put_aside(file);
     for (auto& name : contents.folders)
         if (m_plan.may_change(folder + '/' + name))
             is_cleared &= clear(folder + '/' + name);
@@ -116,6 +127,8 @@ bool Consolidator::clear(const std::string& folder)
     for (Directory directory(folder); auto* entry = directory.next();)
         if (auto file = folder + '/' + entry->d_name; entry->d_name[0] == '.' && (is_plain_file(file) || is_link(file)))
             hidden.push_back(file);
+    if (!hidden.empty() && !m_plan.clears_folders())
+        return is_cleared;
     for (auto& file : hidden)
         is_cleared &= !set_aside(m_root, file).empty();
     rmdir(folder.c_str());
@@ -142,7 +155,6 @@ bool Consolidator::carry_out()
         error("project: %s isn't copied, since names would stand for other files then", file.c_str());
     if (!make_copies()) {
         m_pending.clear();
-        rmdir((m_root + '/' + consolidation_folder_name).c_str());
         return false;
     }
     bool is_done = move_files() && m_failed.empty() && m_plan.refused().empty();

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -26,11 +27,13 @@ private:
     bool make_copies();
     bool move_files();
     void change_items();
+    bool put_aside(const std::string& file);
     bool clear(const std::string& folder);
 
     ConsolidationPlan& m_plan;
     const std::string m_root;
     std::unordered_set<std::string> m_leftovers;
+    std::optional<WorkFolder> m_work;
     std::vector<std::pair<const PlannedCopy*, std::unique_ptr<PendingCopy>>> m_pending;
     std::unordered_map<std::string, TargetFolder> m_targets;
     std::unordered_set<std::string> m_failed;      // keys of names

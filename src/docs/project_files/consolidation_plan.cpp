@@ -18,10 +18,12 @@ std::string name_of(const FoundFile& file) { return full_name_in(file.path, file
 }
 
 ConsolidationPlan::ConsolidationPlan(const ProjectFiles& files, t_pathid project_folder, const SearchEntries& entries,
-    std::vector<PlannedItem> items, Consolidation aim)
+    std::vector<PlannedItem> items, Consolidation aim, std::optional<FileNames> may_go)
     : m_files(files)
     , m_root(full_name_in(project_folder, ""))
     , m_aim(aim)
+    , m_may_go(std::move(may_go))
+    , m_clears_folders(!m_may_go || !m_may_go->empty())
     , m_items(std::move(items))
     , m_changeable(m_root)
     , m_present(list_project_folder(files.search_cache, m_root))
@@ -298,6 +300,8 @@ void ConsolidationPlan::keep_used()
             continue;
         if (!own.empty())
             keep(own);
+        else if (m_aim != Consolidation::SNAPSHOT && m_names.is_in_named_folder(file) && !link_to(file).empty())
+            leave(file);      // a whole library, perhaps
         else if (auto* category = project_categoryforname(file); m_index->holds(path_findid(folder_of(file)))
                  && (!category || m_held.hold(file) || !bring(copies_for(file, category))))
             replace_link(file);
@@ -317,14 +321,18 @@ void ConsolidationPlan::make_plan()
     keep_used();
     keep_for_scripts();
     std::erase_if(m_draft.copies, [&](auto& copy) {      // a link may also lead to files that stay
-        auto link = link_to(copy.folder + '/' + copy.name);
-        bool stays = !link.empty() && m_draft.kept.contains(link);
+        auto place = copy.folder + '/' + copy.name, link = link_to(place);
+        if (link == place && real_name(link) == copy.source)
+            m_draft.replaced_links.insert(link);
+        bool stays =
+            !link.empty() && (m_draft.kept.contains(link) || !(m_draft.replaced_links.contains(link) || gives_way(link)));
         if (stays)
             m_draft.refused.insert(copy.source);
         return stays;
     });
     for (auto& file : m_own_files)
-        if (!m_draft.kept.contains(file) && (m_draft.replaced_links.contains(file) || !(m_missing_patcher || m_held.hold(file))))
+        if (!m_draft.kept.contains(file)
+            && (m_draft.replaced_links.contains(file) || !(m_missing_patcher || m_held.hold(file) || !may_go(file))))
             m_draft.leftovers.insert(file);
     for (auto& file : m_present)
         if (auto name = file.full_name(); !m_draft.leftovers.contains(name)) {
@@ -335,6 +343,23 @@ void ConsolidationPlan::make_plan()
         }
     m_draft.plan = plan_folder(m_draft.listing, category_folder(project_patchercategory()));
     choose_pins();
+}
+
+bool ConsolidationPlan::may_go(const std::string& file) const { return !m_may_go || m_may_go->contains(file); }
+
+// Whether a file that isn't needed is set aside for one that is.
+bool ConsolidationPlan::gives_way(const std::string& file)
+{
+    if (m_aim == Consolidation::SNAPSHOT)
+        m_may_go->insert(file);
+    return may_go(file);
+}
+
+FileNames ConsolidationPlan::unneeded() const
+{
+    auto unneeded = m_draft.leftovers;
+    std::erase_if(unneeded, [this](auto& file) { return m_draft.replaced_links.contains(file); });
+    return unneeded;
 }
 
 // One that lies where look-ups begin needs no pin.
@@ -369,21 +394,26 @@ std::vector<FileMove> ConsolidationPlan::all_moves() const
 // A copy can't come where a file stays, or another in the place of a link.
 bool ConsolidationPlan::hold_blocked()
 {
-    std::unordered_set<std::string> staying;      // with the keys of their names
+    auto place_of = [](const std::string& folder, std::string_view name) { return folder + '/' + name_key(name); };
+    std::unordered_map<std::string, std::string> staying;      // by the keys of their names
     for (auto& file : m_own_files)
         if (!m_draft.leftovers.contains(file))
-            staying.insert(folder_of(file) + '/' + name_key(last_component(file)));
+            staying[place_of(folder_of(file), last_component(file))] = file;
     for (auto* file : m_draft.plan.moves)
-        staying.erase(file->folder + '/' + name_key(file->name));
+        staying.erase(place_of(file->folder, file->name));
     for (auto* file : m_draft.plan.moves)
-        staying.insert(category_folder(*file->category) + '/' + name_key(file->name));
+        staying[place_of(category_folder(*file->category), file->name)] = file->full_name();
     bool has_changed = false;
     for (auto& name : m_draft.rivals)
         has_changed |= m_held.add_name(name);
-    for (auto& copy : m_draft.copies)
-        if (auto present = copy.folder + '/' + copy.name; staying.contains(copy.folder + '/' + name_key(copy.name))
-            && (copy.collective || !is_plain_file(present) || !have_same_bytes(copy.source, present)))
-            has_changed |= m_held.add_name(copy.name);
+    for (auto& copy : m_draft.copies) {
+        auto present = copy.folder + '/' + copy.name;
+        auto other = staying.find(place_of(copy.folder, copy.name));
+        if (other == staying.end() || (!copy.collective && is_plain_file(present) && have_same_bytes(copy.source, present)))
+            continue;
+        bool is_needed = m_draft.kept.contains(other->second) || may_go(other->second);
+        has_changed |= !is_needed && gives_way(other->second) ? true : m_held.add_name(copy.name);
+    }
     return has_changed;
 }
 
@@ -412,7 +442,7 @@ bool ConsolidationPlan::bring_lost(const std::vector<LostName>& lost)
 {
     bool has_changed = false;
     for (auto& name : lost)
-        if (m_aim == Consolidation::LOCAL && !name.movers.empty() && own_name(name.file).empty() && !m_held.hold(name.file))
+        if (m_aim != Consolidation::GLOBAL && !name.movers.empty() && own_name(name.file).empty() && !m_held.hold(name.file))
             has_changed |= m_brought.insert(name.file).second;
     return has_changed;
 }

@@ -20,9 +20,12 @@
 #include "docs/project_files/search_entries.h"
 
 enum class Consolidation {
-    LOCAL,      // every item gets its file in its category folder
-    GLOBAL      // only those that can't be found elsewhere keep one
+    LOCAL,        // every item gets its file in its category folder
+    GLOBAL,       // only those that can't be found elsewhere keep one
+    SNAPSHOT      // as LOCAL, for a copy that is packed: what isn't needed gives way only to what is
 };
+
+using FileNames = std::unordered_set<std::string>;      // full ones
 
 // An item with its file, and how it is looked for afterwards.
 struct PlannedItem {
@@ -43,14 +46,17 @@ struct PlannedCopy {
 
 class ConsolidationPlan {
 public:
+    // Of what the project doesn't need, only these files may be set aside; without a value all of it.
     ConsolidationPlan(const ProjectFiles& files, t_pathid project_folder, const SearchEntries& entries,
-        std::vector<PlannedItem> items, Consolidation aim);
+        std::vector<PlannedItem> items, Consolidation aim, std::optional<FileNames> may_go);
 
     const std::vector<PlannedItem>& items() const { return m_items; }
     const std::vector<PlannedCopy>& copies() const { return m_draft.copies; }
     const std::vector<const ListedFile*>& moves() const { return m_draft.plan.moves; }
     const std::vector<const ListedFile*>& namesakes() const { return m_draft.plan.namesakes; }
-    const std::unordered_set<std::string>& leftovers() const { return m_draft.leftovers; }      // full names, also of links
+    const FileNames& leftovers() const { return m_draft.leftovers; }      // also links
+    FileNames unneeded() const;                                           // of these, those that nothing takes the place of
+    bool clears_folders() const { return m_clears_folders; }              // also of hidden files, when nothing else is left
     const std::set<std::string>& refused() const { return m_draft.refused; }      // that the project should get, and doesn't
 
     // A listed patcher that can't be found: nobody knows what it needs, so nothing goes. Null without any.
@@ -81,6 +87,8 @@ private:
         FolderPlan plan;
     };
 
+    bool may_go(const std::string& file) const;
+    bool gives_way(const std::string& file);
     void find_elsewhere(const SearchEntries& entries);
     void make_plan();
     void place(PlannedItem& item);
@@ -106,6 +114,8 @@ private:
     const ProjectFiles m_files;
     const std::string m_root;
     const Consolidation m_aim;
+    std::optional<FileNames> m_may_go;
+    const bool m_clears_folders;
     std::vector<PlannedItem> m_items;
     const t_projectitem* m_missing_patcher = nullptr;
     ChangeableFolders m_changeable;

@@ -1,5 +1,8 @@
 #include "docs/project_files/listed_files.h"
 
+#include <memory>
+#include <utility>
+
 #include "core/atoms/known_symbols.h"
 #include "docs/project_files/document_values.h"
 #include "docs/project_files/relative_path.h"
@@ -49,4 +52,16 @@ std::vector<ItemSettings> items_in(t_dictionary* document, t_pathid project_fold
         }
     }
     return items;
+}
+
+ClosedProject::ClosedProject(t_pathid folder, const std::string& document)
+{
+    t_dictionary* read = nullptr;
+    dictionary_read(document.c_str(), folder, &read);
+    OwnedDictionary owned(read);
+    search_cache.rebuild(search_entries_in(read, folder).all());
+    for (auto& settings : items_in(read, folder))
+        if (auto item = std::make_unique<t_projectitem>(settings); !items.find(item->name->name))
+            if (auto* category = project_categoryforkind(item->kind))
+                items.insert(std::move(item), *category, -1);
 }

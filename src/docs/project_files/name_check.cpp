@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
 #include "docs/project_files/folder_rules.h"
 #include "docs/project_files/name_pattern.h"
 #include "docs/project_files/named_files.h"
@@ -28,6 +29,14 @@ std::string base_of(std::string_view name)
 
 bool is_patcher_file(const std::string& name) { return project_categoryforname(name) == &project_patchercategory(); }
 
+// Whether the file may be a text that tells which files are to be played. Many such texts have no suffix.
+bool may_name_files(const std::string& file)
+{
+    auto* category = project_categoryforname(file);
+    return !is_projects_own_file(last_component(file))
+        && (!category || (category != project_categorynamed("media") && category != project_categorynamed("externals")));
+}
+
 // A file's name with this many folders before it.
 std::string_view end_of_way(std::string_view way, ptrdiff_t folders)
 {
@@ -45,15 +54,26 @@ NameCheck::NameCheck(const ProjectFiles& files, t_pathid project_folder)
     , m_folder(project_folder)
     , m_root(full_name_in(project_folder, ""))
 {
+    std::unordered_set<std::string> known_folders;
     for (auto& file : files.search_cache.files()) {
         m_names.add(file.name);
-        if (auto name = full_name_in(file.path, file.name); is_in_folder(m_root, name))
+        if (auto name = full_name_in(file.path, file.name); is_in_folder(m_root, name)) {
             m_ways.push_back(name_key(name.substr(m_root.size() + 1)));
+            for (auto folder = folder_of(name); folder != m_root && known_folders.insert(folder).second;
+                 folder = folder_of(folder))
+                m_folders_there.emplace(name_key(last_component(folder)), folder);
+            m_files_there.insert(std::move(name));
+        }
     }
     for (auto* item : files.items.all())
         m_names.add(item->name->name);
     if (auto actions = m_root + '/' + open_actions_name; is_plain_file(actions))
         add_document(actions);
+    auto own = files.project ? object_attr_getsym(files.project, sym::name)->name + std::string(project_suffix) : std::string();
+    for (auto& document : FolderContents(m_root).files)
+        if (is_project_document(document) && name_key(document) != name_key(own))
+            for (auto* item : m_others.emplace_back(std::make_unique<ClosedProject>(project_folder, document))->items.all())
+                m_names.add(item->name->name);
 }
 
 // ---- names that a patcher may ask for -----------------------------------------------------------------------------------
@@ -69,10 +89,59 @@ void NameCheck::Names::add(std::string_view file)
 const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patcher)
 {
     auto [known, is_new] = m_words.try_emplace(patcher);
-    if (is_new)
-        for (auto& word : words_in_patcher(patcher))
-            known->second.push_back({ word, name_key(last_component(word)), base_of(word), names_made_from(word) });
+    if (!is_new)
+        return known->second;
+    auto text = is_patcher(patcher) ? words_in_patcher(patcher) : words_in_text(patcher);
+    auto add = [&](const std::string& word) -> Word& {
+        return known->second.emplace_back(word, name_key(last_component(word)), base_of(word), names_made_from(word));
+    };
+    for (auto& word : text.words)
+        add(word).folders = folders_named(word);
+    for (auto& word : text.of_files)
+        if (!text.words.contains(word))
+            add(word);
+    m_page_files[patcher] = std::move(text.files_of_page);
     return known->second;
+}
+
+bool NameCheck::is_patcher(const std::string& file) const { return is_patcher_file(file) || m_documents.contains(file); }
+
+// By its full name, or by the end of that, from wherever it may be meant. The project folder itself and those around it hold everything.
+std::vector<std::string> NameCheck::folders_named(std::string_view word) const
+{
+    auto way = with_slashes(word);
+    if (is_full_name(way)) {
+        bool is_inside = is_in_folder(m_root, way);
+        auto root = is_inside ? m_root : real_name(m_root), folder = is_inside ? way : real_name(way);
+        if (!is_in_folder(root, folder))
+            return {};
+        way = folder.substr(root.size());
+    }
+    while (way.starts_with("./") || way.starts_with("../") || way.starts_with('/'))
+        way.erase(0, way.find('/') + 1);
+    while (way.ends_with('/'))
+        way.pop_back();
+    auto key = name_key(way);
+    std::vector<std::string> named;
+    if (NamePattern pattern(key); pattern.has_gaps()) {
+        for (auto& [name, folder] : m_folders_there)
+            if (auto own = name_key(folder); pattern.fits(end_of_way(own, std::ranges::count(key, '/'))))
+                named.push_back(folder);
+        return named;
+    }
+    auto [first, last] = m_folders_there.equal_range(std::string(last_component(key)));
+    for (auto at = first; at != last; ++at)
+        if (name_key(at->second).ends_with('/' + key))
+            named.push_back(at->second);
+    return named;
+}
+
+std::vector<std::string> NameCheck::files_below(const std::string& folder) const
+{
+    std::vector<std::string> files;
+    for (auto at = m_files_there.lower_bound(folder + '/'); at != m_files_there.end() && at->starts_with(folder + '/'); ++at)
+        files.push_back(*at);
+    return files;
 }
 
 const std::vector<std::string>& NameCheck::names_made_from(const std::string& word)
@@ -117,6 +186,18 @@ bool NameCheck::means_foreign_patcher(const std::string& word)
     return known->second = is_foreign(word) || (file != word && is_foreign(file));
 }
 
+// A text there may name them as well.
+bool NameCheck::means_foreign_text(const std::string& word)
+{
+    auto [known, is_new] = m_foreign_texts.try_emplace(word);
+    if (!is_new)
+        return known->second;
+    FoundFile own;
+    auto found = locate_own_file(word, {}, own) ? std::nullopt : project_globallookup(word);
+    return known->second = found && !is_collective(found->path) && name_key(found->name) == name_key(last_component(word))
+        && may_name_files(found->name);
+}
+
 void NameCheck::add_questions(const Word& word, const Names& names, Questions& questions)
 {
     auto& own = formats_of_suffix(suffix_of(word.key));
@@ -146,6 +227,8 @@ NameCheck::Questions NameCheck::questions_of(const Stand& stand)
                 known->second.insert({ name });
             if (means_foreign_patcher(word.text))
                 known->second.insert({ word.text, { std::begin(patcher_texts), std::end(patcher_texts) } });
+            else if (means_foreign_text(word.text))
+                known->second.insert({ word.text });
         }
     auto questions = known->second;
     for (t_pathid folder : stand.now.all_folders())
@@ -253,7 +336,8 @@ bool NameCheck::is_same_file(const std::string& before, const std::string& after
 
 class NameCheck::Walk {
 public:
-    Walk(NameCheck& check, const std::vector<FileMove>& moves, const ItemList* items);
+    // For the project itself, or for another whose document lies in its folder. Without planned items there is no plan.
+    Walk(NameCheck& check, const ProjectFiles& project, const std::vector<FileMove>& moves, const ItemList* planned_items);
 
     std::vector<LostName> lost;
     std::unordered_set<std::string> used;
@@ -265,53 +349,68 @@ private:
 
     struct Visit {
         const Stand* stand;
-        size_t around;      // the number of the one in which it stands
+        size_t around;      // the number of the one in which it stands, or by which it is read
         bool moves;
     };
 
     void ask_for_items();
-    void ask_for_documents(const std::vector<FileMove>& moves);
+    void ask_for_documents();
     void visit(size_t number);
     std::string found_by(const Asker& asker, const Question& question);
     Answer answer(const Asker& now, const Asker& then, const Question& question);
     void follow(const Question& question, const Answer& answer, size_t asker);
+    void follow_text(const std::string& text, size_t asker);
+    void follow_folder(const std::string& folder, size_t asker);
+    void stay(const std::string& file, size_t asker);
+    std::string new_name(const std::string& file);
 
     static constexpr size_t nobody = SIZE_MAX, most_visits = 10000;
 
     NameCheck& m_check;
-    const ItemList* m_items;      // null: there is no plan
+    const ProjectFiles m_project;
+    const ItemList* m_planned_items;
     SearchCache m_planned_cache;
     const RivalFiles m_present_rivals, m_planned_rivals;
     const uint32_t m_renewals = take_folder_reports();
-    std::unordered_map<std::string, std::string> m_sources;
-    std::unordered_set<std::string> m_touched;      // bases of names
+    std::unordered_map<std::string, std::string> m_sources, m_targets;
+    std::unordered_multimap<std::string, std::string> m_arrivals;      // what comes to a folder from others of the project
+    std::unordered_set<std::string> m_touched;                         // bases of names
     std::set<Stand> m_known;
     std::vector<Visit> m_visits;
+    std::set<std::pair<std::string, Surroundings>> m_known_folders;      // with who has asked for their files
 };
 
-NameCheck::Walk::Walk(NameCheck& check, const std::vector<FileMove>& moves, const ItemList* items)
+NameCheck::Walk::Walk(
+    NameCheck& check, const ProjectFiles& project, const std::vector<FileMove>& moves, const ItemList* planned_items)
     : m_check(check)
-    , m_items(items)
-    , m_planned_cache(check.m_files.search_cache, moves)
-    , m_present_rivals(check.rivals_in(check.m_files.search_cache, check.m_files.items))
-    , m_planned_rivals(items ? check.rivals_in(m_planned_cache, *items) : m_present_rivals)
+    , m_project(project)
+    , m_planned_items(planned_items)
+    , m_planned_cache(project.search_cache, moves)
+    , m_present_rivals(check.rivals_in(project.search_cache, project.items))
+    , m_planned_rivals(planned_items ? check.rivals_in(m_planned_cache, *planned_items) : m_present_rivals)
 {
     for (auto& [from, to, is_copy] : moves) {
-        m_sources[to] = from;
+        if (!to.empty())
+            m_sources[to] = from;
         m_touched.insert(base_of(from));
         m_touched.insert(base_of(to));
-        if (is_copy)
+        if (is_copy) {
             m_check.m_names.add(last_component(to));
+            continue;
+        }
+        m_targets[from] = to;
+        if (!to.empty())
+            m_arrivals.emplace(folder_of(to), from);
     }
     m_check.m_questions.clear();      // they were made without the names of these copies
-    for (auto* item : items ? items->all() : std::vector<t_projectitem*>())
-        if (auto* present = check.m_files.items.find(item->name->name);
+    for (auto* item : planned_items ? planned_items->all() : std::vector<t_projectitem*>())
+        if (auto* present = project.items.find(item->name->name);
             present && (present->path != item->path || present->is_local != item->is_local))
             m_touched.insert(base_of(item->name->name));
     ask_for_items();
-    ask_for_documents(moves);
+    ask_for_documents();
     for (size_t i = 0; i < m_visits.size(); ++i) {
-        if (i == most_visits) {
+        if (i == most_visits + m_check.m_files_there.size()) {
             lost = { { {}, check.m_root } };      // nobody can tell
             return;
         }
@@ -330,15 +429,15 @@ NameCheck::Walk::Answer NameCheck::Walk::answer(const Asker& now, const Asker& t
 {
     Answer answer;
     {
-        auto& present = m_check.m_files;
-        PlannedProject as_it_is(present, present.items, present.search_cache);      // folders that it knows needn't be read
+        PlannedProject as_it_is(
+            m_check.m_files, m_project.items, m_project.search_cache);      // folders that it knows needn't be read
         answer.now = found_by(now, question);
     }
-    if (answer.now.empty() || !m_items) {
+    if (answer.now.empty() || !m_planned_items) {
         answer.then = answer.then_from = answer.now;
         return answer;
     }
-    PlannedProject plan(m_check.m_files, *m_items, m_planned_cache);
+    PlannedProject plan(m_check.m_files, *m_planned_items, m_planned_cache);
     answer.then = found_by(then, question);
     auto source = m_sources.find(answer.then);
     answer.then_from = source == m_sources.end() ? answer.then : source->second;
@@ -348,22 +447,29 @@ NameCheck::Walk::Answer NameCheck::Walk::answer(const Asker& now, const Asker& t
 void NameCheck::Walk::ask_for_items()
 {
     const Asker project { .document = m_check.m_folder, .project = m_check.m_files.project };
-    for (auto* item : m_check.m_files.items.all()) {
+    for (auto* item : m_project.items.all()) {
         Question question { item->name->name };
         follow(question, answer(project, project, question), nobody);
     }
 }
 
-void NameCheck::Walk::ask_for_documents(const std::vector<FileMove>& moves)
+void NameCheck::Walk::ask_for_documents()
 {
-    std::unordered_map<std::string, std::string> targets;
-    for (auto& [from, to, is_copy] : moves)
-        if (!is_copy)
-            targets[from] = to;
-    for (auto& patcher : m_check.m_documents) {
-        auto target = targets.find(patcher);
-        follow({}, { patcher, target == targets.end() ? patcher : target->second, patcher }, nobody);
-    }
+    for (auto& patcher : m_check.m_documents)
+        follow({}, { patcher, new_name(patcher), patcher }, nobody);
+}
+
+// Empty for a file that goes, or that lies behind a link that does. A copy of the same may come in its place.
+std::string NameCheck::Walk::new_name(const std::string& file)
+{
+    auto target = m_targets.find(file);
+    for (auto folder = folder_of(file); target == m_targets.end() && folder.size() > m_check.m_root.size();
+         folder = folder_of(folder))
+        target = m_targets.find(folder);
+    if (target == m_targets.end())
+        return file;
+    auto source = m_sources.find(file);
+    return source != m_sources.end() && m_check.is_same_file(file, source->second) ? file : target->second;
 }
 
 // A name that meant nothing may mean something then.
@@ -379,13 +485,47 @@ void NameCheck::Walk::follow(const Question& question, const Answer& answer, siz
             if (m_visits[number].moves)
                 name.movers.push_back(m_visits[number].stand->patcher);
         lost.push_back(std::move(name));
-    } else if (is_patcher_file(now) || m_check.m_documents.contains(now)) {
+    } else if (m_check.is_patcher(now)) {
         auto* around = asker == nobody ? nullptr : m_visits[asker].stand;
         Stand stand { now, m_check.place_in(m_present_rivals, around ? &around->now : nullptr, now),
             m_check.place_in(m_planned_rivals, around ? &around->then : nullptr, then) };
         if (auto [known, is_new] = m_known.insert(std::move(stand)); is_new)
             m_visits.push_back({ &*known, asker, folder_of(now) != folder_of(then) });
+    } else if (may_name_files(now)) {
+        follow_text(now, asker);
     }
+}
+
+// Its words are the names that whoever reads it looks for.
+void NameCheck::Walk::follow_text(const std::string& text, size_t asker)
+{
+    const Surroundings project { {}, m_check.m_folder, m_check.m_folder };
+    auto* around = asker == nobody ? nullptr : m_visits[asker].stand;
+    auto [known, is_new] = m_known.insert({ text, around ? around->now : project, around ? around->then : project });
+    if (is_new)
+        m_visits.push_back({ &*known, asker, false });
+}
+
+// Only as long as nobody else's file comes there, either: a box may number what it finds.
+void NameCheck::Walk::follow_folder(const std::string& folder, size_t asker)
+{
+    if (!m_known_folders.emplace(folder, m_visits[asker].stand->now).second)
+        return;
+    m_check.m_named_folders.insert(folder);
+    for (auto& file : m_check.files_below(folder))
+        stay(file, asker);
+    auto [first, last] = m_arrivals.equal_range(folder);
+    for (auto at = first; at != last; ++at)
+        if (folder_of(at->second) != folder)
+            lost.push_back({ std::string(last_component(at->second)), at->second, true });
+}
+
+void NameCheck::Walk::stay(const std::string& file, size_t asker)
+{
+    if (new_name(file) == file)
+        follow({}, { file, file, file }, asker);
+    else
+        lost.push_back({ std::string(last_component(file)), file, true });
 }
 
 void NameCheck::Walk::visit(size_t number)
@@ -394,20 +534,44 @@ void NameCheck::Walk::visit(size_t number)
     auto &now = m_check.asker_at(stand.now), &then = m_check.asker_at(stand.then);
     for (auto& question : m_check.questions_of(stand))
         follow(question, answer(now, then, question), number);
+    for (auto& word : m_check.words_in(stand.patcher))
+        for (auto& folder : word.folders)
+            follow_folder(folder, number);
+    for (auto& file : m_check.m_page_files[stand.patcher])      // its pictures stay with it
+        if (may_name_files(file))
+            follow_text(file, number);
 }
 
 // ---- answers ------------------------------------------------------------------------------------------------------------
 
 std::unordered_set<std::string> NameCheck::used_files()
 {
-    Walk walk(*this, {}, nullptr);
-    m_is_endless = !walk.lost.empty();
-    return std::move(walk.used);
+    std::unordered_set<std::string> used;
+    auto add = [&](const ProjectFiles& project) {
+        Walk walk(*this, project, {}, nullptr);
+        m_is_endless |= !walk.lost.empty();
+        used.merge(walk.used);
+    };
+    add(m_files);
+    for (auto& other : m_others)
+        add({ other->items, other->search_cache });
+    return used;
+}
+
+bool NameCheck::is_in_named_folder(const std::string& file) const
+{
+    return std::ranges::any_of(m_named_folders, [&](auto& folder) { return is_in_folder(folder, file); });
 }
 
 std::vector<LostName> NameCheck::lost_names(const std::vector<FileMove>& moves, const ItemList& items)
 {
-    return m_is_endless ? std::vector<LostName> { { {}, m_root } } : std::move(Walk(*this, moves, &items).lost);
+    if (m_is_endless)
+        return { { {}, m_root } };
+    auto lost = std::move(Walk(*this, m_files, moves, &items).lost);
+    for (auto& other : m_others)
+        if (lost.empty())
+            lost = std::move(Walk(*this, { other->items, other->search_cache }, moves, &other->items).lost);
+    return lost;
 }
 
 void HeldFiles::add(const std::vector<LostName>& lost)

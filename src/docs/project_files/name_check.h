@@ -1,12 +1,15 @@
 // Whether the patchers of a project still get the same files for their names when its folder has changed.
 //
-// Every patcher is followed from the project's items and open actions on, as it would stand in the patchers that need it, and each word
-// in its text may be a name. Whoever it is, he asks by the very look-up that the program uses (files/search/asking.h), once for the
-// folder as it lies there, and once for what a plan makes of it. Nothing is touched.
+// Every patcher is followed from the project's items and open actions on, as it would stand in the patchers that need it, and so is every
+// text that one of them reads, since it may choose the sounds. Each word in them may be a name. Whoever it is, he asks by the very look-up
+// that the program uses (files/search/asking.h), once for the folder as it lies there, and once for what a plan makes of it. Nothing is
+// touched. A folder that a word names keeps its files, and gets no others: a box may read them all. Other projects whose documents lie in
+// the folder need their files, too.
 #pragma once
 
 #include <compare>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -15,6 +18,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "docs/project_files/listed_files.h"
 #include "docs/project_files/lookup.h"
 
 // Somebody would get another file than this one, or none.
@@ -33,6 +37,7 @@ public:
 
     // What is found now, wherever it lies.
     std::unordered_set<std::string> used_files();
+    bool is_in_named_folder(const std::string& file) const;      // of these
 
     // None when all get the same. For patchers that stand in each other in too many ways, that of the project folder.
     std::vector<LostName> lost_names(const std::vector<FileMove>& moves, const ItemList& items);
@@ -53,6 +58,7 @@ private:
     struct Word {
         std::string text, key, base;               // the last two of the name behind its folders
         const std::vector<std::string>& made;      // names of the project's files that may be put together from it
+        std::vector<std::string> folders {};       // of the project that it may name
     };
     struct Question {
         std::string name;
@@ -74,10 +80,14 @@ private:
     class Walk;
 
     const std::vector<Word>& words_in(const std::string& patcher);
+    bool is_patcher(const std::string& file) const;
+    std::vector<std::string> folders_named(std::string_view word) const;
+    std::vector<std::string> files_below(const std::string& folder) const;
     const std::vector<std::string>& names_made_from(const std::string& word);
     void add_questions(const Word& word, const Names& names, Questions& questions);
     Questions questions_of(const Stand& stand);
     bool means_foreign_patcher(const std::string& word);
+    bool means_foreign_text(const std::string& word);
     const Names& names_beside(t_pathid folder);
     RivalFiles rivals_in(SearchCache& cache, const ItemList& items) const;
     Surroundings place_in(const RivalFiles& rivals, const Surroundings* around, const std::string& patcher);
@@ -89,16 +99,21 @@ private:
     const t_pathid m_folder;
     const std::string m_root;
     std::set<std::string> m_documents;
-    Names m_names;                        // of all that the project finds
-    std::vector<std::string> m_ways;      // from its folder to the files there, as keys
+    std::vector<std::unique_ptr<ClosedProject>> m_others;      // whose documents lie in the folder, too
+    Names m_names;                                             // of all that the project finds
+    std::vector<std::string> m_ways;                           // from its folder to the files there, as keys
+    std::set<std::string> m_files_there;
+    std::unordered_multimap<std::string, std::string> m_folders_there;      // full names, by the keys of the last component
     std::unordered_map<std::string, std::vector<std::string>> m_made;
-    std::unordered_map<std::string, std::vector<Word>> m_words;
+    std::unordered_map<std::string, std::vector<Word>> m_words;      // of patchers and texts
+    std::unordered_map<std::string, std::unordered_set<std::string>> m_page_files;
     std::unordered_map<std::string, Questions> m_questions;      // by patchers
-    std::unordered_map<std::string, bool> m_foreign_patchers;
+    std::unordered_map<std::string, bool> m_foreign_patchers, m_foreign_texts;
     std::unordered_map<t_pathid, Names> m_beside;
     std::unordered_map<t_pathid, Place> m_places;
     std::map<Surroundings, Asker> m_askers;
     std::map<std::pair<std::string, std::string>, bool> m_equal;
+    std::unordered_set<std::string> m_named_folders;
     bool m_is_endless = false;      // the patchers stand in each other in too many ways
 };
 

@@ -11,12 +11,15 @@
 #include <string_view>
 #include <utility>
 
+#include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "docs/project_files/page_text.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_items/category.h"
+#include "docs/web/links.h"
+#include "docs/web/protocol.h"
 #include "files/markup/json.h"
 #include "files/paths/names.h"
 
@@ -49,11 +52,9 @@ static bool is_file_or_link(const std::string& name)
 
 static std::string folder_of(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
 
-static std::string text_of_page(const std::string& full_name)
-{
-    constexpr size_t longest_text = 4 << 20;
-    return page_text(text_of(full_name, longest_text));
-}
+constexpr size_t longest_text = 4 << 20;      // but for patchers
+
+static std::string text_of_page(const std::string& full_name) { return page_text(text_of(full_name, longest_text)); }
 
 static int steps_up(std::string_view address)
 {
@@ -205,43 +206,98 @@ bool show_the_same(const std::string& file, const std::string& other)
     return !is_web_page(file) || std::ranges::all_of(files_of_page(file).named, is_there_too);
 }
 
-std::unordered_set<std::string> words_in_patcher(const std::string& full_name)
-{
-    std::unordered_set<std::string> words;
-    auto add = [&](std::string_view word) {
+// ---- words -----------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+class WordReader {
+public:
+    TextWords result;
+
+    void add(std::string_view word)
+    {
         for (auto name : { word, word.substr(0, word.find_first_of("?#")) })      // "page.html#top"
             if (!name.empty() && last_component(name).size() <= longest_own_name && name.size() < name_size)
-                words.emplace(name);
-    };
-    auto add_all = [&](std::string_view text) {
+                m_words->emplace(name);
+    }
+
+    void add_all(std::string_view text)
+    {
         add(text);
-        for (auto& atom : atoms_parsetext(text))
-            add(plain_text(atom));
-    };
-    auto text = text_of(full_name, INT32_MAX);
-    if (text.empty())
-        return words;
-    auto* reader = jsonreader_new();
-    t_atom value {};
-    bool is_json = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value) == 0 && value.type == ATOM_OBJECT;
-    object_free(reader);
-    if (!is_json) {      // a document in the old text form
-        add_all(text);
-        return words;
+        for (auto& atom : atoms_parsetext(text)) {
+            std::string_view word = plain_text(atom);
+            add(word);
+            if (atom.type == ATOM_SYMBOL && word.size() < text.size() && word.find(' ') != word.npos)      // a message in quotes
+                add_all(word);
+        }
     }
-    std::vector<t_dictionary*> left;
-    if (atomisdictionary(&value))
-        left.push_back(reinterpret_cast<t_dictionary*>(value.o));
-    while (!left.empty()) {
-        auto* d = left.back();
-        left.pop_back();
-        for (auto* entry = d->first(); entry; entry = entry->next)
-            for (auto& atom : entry->atoms())
-                if (atomisdictionary(&atom))
-                    left.push_back(reinterpret_cast<t_dictionary*>(atom.o));
-                else
-                    add_all(plain_text(atom));
+
+    // Of a patcher it is the values; the keys name nothing. False when the text is no JSON.
+    bool read_json(const std::string& text, bool with_keys)
+    {
+        auto* reader = jsonreader_new();
+        t_atom value {};
+        bool is_json = jsonreader_parse(reader, text.data(), int32_t(text.size()), &value) == 0 && value.type == ATOM_OBJECT;
+        object_free(reader);
+        if (!is_json)
+            return false;
+        std::vector<std::pair<t_dictionary*, bool>> left;
+        if (atomisdictionary(&value))
+            left.emplace_back(reinterpret_cast<t_dictionary*>(value.o), false);
+        while (!left.empty()) {
+            auto [d, is_listed] = left.back();
+            left.pop_back();
+            for (auto* entry = d->first(); entry; entry = entry->next) {
+                bool lists = is_listed || entry->key == sym::dependency_cache;
+                m_words = lists ? &result.of_files : &result.words;
+                if (with_keys)
+                    result.of_files.emplace(entry->key->name);
+                for (auto& atom : entry->atoms())
+                    if (atomisdictionary(&atom))
+                        left.emplace_back(reinterpret_cast<t_dictionary*>(atom.o), lists);
+                    else
+                        add_all(plain_text(atom));
+            }
+        }
+        object_free(value.o);
+        return true;
     }
-    object_free(value.o);
-    return words;
+
+private:
+    std::unordered_set<std::string>* m_words = &result.words;
+};
+
+}
+
+TextWords words_in_patcher(const std::string& full_name)
+{
+    WordReader reader;
+    if (auto text = text_of(full_name, INT32_MAX); !text.empty() && !reader.read_json(text, false))
+        reader.add_all(text);      // a document in the old text form
+    return std::move(reader.result);
+}
+
+TextWords words_in_text(const std::string& full_name)
+{
+    auto bytes = text_of(full_name, longest_text), text = page_text(bytes);
+    WordReader reader;
+    if (text.empty() || text.find('\0') != text.npos)
+        return {};
+    if (reader.read_json(bytes, true))
+        return std::move(reader.result);
+    if (!is_web_page(full_name))
+        reader.add_all(text);
+    for (auto& address : addresses_in(text)) {
+        if (auto link = web::is_message_link(address) ? read_link(address) : std::nullopt)
+            for (auto& atom : link->atoms)
+                reader.add(plain_text(atom));
+        else
+            std::ranges::for_each(names_in(address), [&](auto& name) { reader.add(name); });
+    }
+    if (is_web_page(full_name))
+        for (auto& address : addresses_in(text))
+            for (auto& name : full_names(address, folders_of_page(full_name, text)))
+                if (name != full_name && is_file_or_link(name))
+                    reader.result.files_of_page.insert(name);
+    return std::move(reader.result);
 }

@@ -1,4 +1,4 @@
-// The files that a web page or a patcher names. Whoever sorts files leaves them where the text leads.
+// The files that a web page, a patcher or a text names. Whoever sorts files leaves them where the text leads.
 #pragma once
 
 #include <string>
@@ -24,5 +24,11 @@ bool names_any_file(const std::string& page);      // wherever it lies
 // Whether two files are equal, and for pages also what they show from their folders.
 bool show_the_same(const std::string& file, const std::string& other);
 
-// All words in a patcher's texts. Any may name a file that it needs.
-std::unordered_set<std::string> words_in_patcher(const std::string& full_name);
+// All words in a file's text. Any may name a file or a folder that is needed.
+struct TextWords {
+    std::unordered_set<std::string> words;
+    std::unordered_set<std::string> of_files;           // no folders are meant: a text's keys, and what a patcher lists by itself
+    std::unordered_set<std::string> files_of_page;      // full names
+};
+TextWords words_in_patcher(const std::string& full_name);
+TextWords words_in_text(const std::string& full_name);      // none of a file that is no text

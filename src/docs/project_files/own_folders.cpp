@@ -1,6 +1,8 @@
 #include "docs/project_files/own_folders.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <system_error>
 
 #include "docs/project_files/folder_rules.h"
 #include "files/paths/names.h"
@@ -23,6 +25,19 @@ bool is_inner_projects(const std::string& project_folder, const std::string& fol
     return folder != project_folder && folder.starts_with(project_folder + '/')
         && (std::ranges::any_of(FolderContents(folder).files, is_project_document)
             || is_inner_projects(project_folder, folder.substr(0, folder.rfind('/'))));
+}
+
+std::string lost_link_in(const std::string& folder)
+{
+    FolderContents contents(folder);
+    std::error_code failure;
+    for (auto& name : contents.files)
+        if (auto file = folder + '/' + name; is_link(file) && !std::filesystem::exists(file, failure))
+            return file;
+    for (auto& name : contents.folders)
+        if (auto link = is_skipped_project_folder(name) ? std::string() : lost_link_in(folder + '/' + name); !link.empty())
+            return link;
+    return {};
 }
 
 TargetFolder& CategoryFolders::operator[](const t_projectcategory& category)

@@ -26,6 +26,10 @@ private:
 // Whether a folder of the project's tree belongs to a project in that, whose patchers have their own project's files first.
 bool is_inner_projects(const std::string& project_folder, const std::string& folder);
 
+// A link in the folder, or below it, that leads nowhere, as to a disk that isn't there; empty without one. Nobody can tell what the names of
+// a project mean then, so its files stay where they are.
+std::string lost_link_in(const std::string& folder);
+
 // The folders of the categories, each made when the first file goes there.
 class CategoryFolders {
 public:

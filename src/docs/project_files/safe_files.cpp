@@ -130,13 +130,13 @@ std::string set_aside(const std::string& project_folder, const std::string& file
     return {};
 }
 
-PendingCopy::PendingCopy(t_pathid source, const std::string& name, const std::string& folder)
+PendingCopy::PendingCopy(t_pathid source, const std::string& name, const WorkFolder& folder)
 {
     std::error_code failure;
-    if (folder.empty() || (!is_collective(source) && !fs::is_regular_file(existing_name_in(source, name), failure)))
+    if (folder.name().empty() || (!is_collective(source) && !fs::is_regular_file(existing_name_in(source, name), failure)))
         return;
     for (int number = 1; m_name.empty(); ++number) {
-        auto hidden = folder + "/.kiv-copy-" + std::to_string(number);
+        auto hidden = folder.name() + '/' + prefix + std::to_string(number);
         if (int file = open(hidden.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); file >= 0) {
             close(file);
             m_name = hidden;

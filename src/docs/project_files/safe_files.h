@@ -10,6 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "docs/project_files/work_folder.h"
+
 inline constexpr const char* deleted_items_name = "_DeletedItems";
 inline constexpr const char* consolidation_folder_name = "_ConsolidateTemp";
 
@@ -36,10 +38,12 @@ bool move_unless_taken(const std::string& from, const std::string& to);
 // Answers its new name; empty after a failure, which is posted.
 std::string set_aside(const std::string& project_folder, const std::string& file);
 
-// A whole copy of a file under a hidden name in the folder. It is deleted at the end of its scope, unless it has been moved.
+// A whole copy of a file under a hidden name in the folder, where it lies until it is moved. If it isn't, it is deleted at the end of its
+// scope.
 class PendingCopy {
 public:
-    PendingCopy(t_pathid source, const std::string& name, const std::string& folder);
+    static constexpr const char* prefix = ".kiv-copy-";
+    PendingCopy(t_pathid source, const std::string& name, const WorkFolder& folder);
     ~PendingCopy();
     PendingCopy(const PendingCopy&) = delete;
     PendingCopy& operator=(const PendingCopy&) = delete;

@@ -15,33 +15,16 @@
 
 namespace {
 
-// What the document of a project that isn't open says of its files.
-struct ClosedProject {
-    ItemList items;
-    SearchCache search_cache;
-    int64_t document_time = 0;
+struct KnownProject {
+    std::shared_ptr<ClosedProject> project;
+    int64_t document_time;
 };
 
 constexpr size_t most_closed_projects = 16;
 
 std::mutex& projects_lock = *new std::mutex;
 auto& open_projects = *new std::vector<std::pair<t_pathid, t_project*>>;
-auto& closed_projects = *new std::unordered_map<t_pathid, std::shared_ptr<ClosedProject>>;
-
-std::shared_ptr<ClosedProject> read_closed_project(t_pathid folder, const std::string& document, int64_t time)
-{
-    auto project = std::make_shared<ClosedProject>();
-    project->document_time = time;
-    t_dictionary* read = nullptr;
-    dictionary_read(document.c_str(), folder, &read);
-    OwnedDictionary owned(read);
-    project->search_cache.rebuild(search_entries_in(read, folder).all());
-    for (auto& settings : items_in(read, folder))
-        if (auto item = std::make_unique<t_projectitem>(settings); !project->items.find(item->name->name))
-            if (auto* category = project_categoryforkind(item->kind))
-                project->items.insert(std::move(item), *category, -1);
-    return project;
-}
+auto& closed_projects = *new std::unordered_map<t_pathid, KnownProject>;
 
 std::shared_ptr<ClosedProject> closed_project(t_pathid folder)
 {
@@ -49,14 +32,15 @@ std::shared_ptr<ClosedProject> closed_project(t_pathid folder)
     int64_t time = 0;
     file_time(full_name_in(folder, document), time);
     std::unique_lock hold(projects_lock);
-    if (auto known = closed_projects.find(folder); known != closed_projects.end() && known->second->document_time == time)
-        return known->second;
+    if (auto known = closed_projects.find(folder); known != closed_projects.end() && known->second.document_time == time)
+        return known->second.project;
     hold.unlock();      // others look on while the document is read
-    auto project = read_closed_project(folder, document, time);
+    auto project = std::make_shared<ClosedProject>(folder, document);
     hold.lock();
     if (closed_projects.size() >= most_closed_projects)
         closed_projects.clear();
-    return closed_projects[folder] = std::move(project);
+    closed_projects[folder] = { project, time };
+    return project;
 }
 
 t_project* open_project(t_pathid folder)

@@ -13,14 +13,17 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "core/text/translation.h"
 #include "docs/project_files/default_folders.h"
 #include "docs/project_files/document_values.h"
+#include "docs/project_files/own_folders.h"
 #include "docs/projects/devices.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
+#include "files/paths/directory.h"
 #include "files/paths/folder_copy.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -41,29 +44,34 @@ template<class... Args> bool ask_archiver(t_symbol* message, Args... args)
     return is_done;
 }
 
+constexpr const char* snapshot_prefix = "snapshot-";
+
 // A folder for the length of one snapshot. It is on a disk: the temporary folder may be in memory, which sound files would fill.
 class SnapshotFolder {
 public:
     SnapshotFolder()
     {
-        auto name = data_folder() + "/snapshot-XXXXXX";
+        auto name = data_folder() + '/' + snapshot_prefix + "XXXXXX";
         if (make_folders(data_folder()) && mkdtemp(name.data())) {
-            m_name = name;
-            place_of(name, m_place);
+            m_work.emplace(name);
+            if (!m_work->name().empty())
+                place_of(m_work->name(), m_place);
         }
     }
     ~SnapshotFolder()
     {
+        if (!m_work || m_work->name().empty())
+            return;
         std::error_code ignored;
-        if (!m_name.empty())
-            fs::remove_all(m_name, ignored);
+        for (auto& entry : fs::directory_iterator(m_work->name(), ignored))
+            fs::remove_all(entry.path(), ignored);
     }
     SnapshotFolder(const SnapshotFolder&) = delete;
 
     t_pathid path() const { return m_place.path; }      // 0 when it could not be made
 
 private:
-    std::string m_name;
+    std::optional<WorkFolder> m_work;
     FilePlace m_place;
 };
 
@@ -186,7 +194,7 @@ bool offer_to_save_texts(t_project* x)
 bool write_project_snapshot(t_project* x, t_pathid work, const SnapshotName& name)
 {
     auto* copy = copy_project(x, work, gensym(name.stem.c_str()));
-    bool is_complete = copy && copy->consolidate(Consolidation::LOCAL) && update_document(copy->path(), copy->name(), copy);
+    bool is_complete = copy && copy->consolidate(Consolidation::SNAPSHOT) && update_document(copy->path(), copy->name(), copy);
     object_free(copy);
     return is_complete && ask_archiver(sym::kivzip, full_name_in(work, name.stem).c_str(), name.archive.c_str());
 }
@@ -201,6 +209,17 @@ bool project_devicesnapshot(t_project* x, t_pathid work, const SnapshotName& nam
 
 }
 
+// Of programs that were ended by force while they wrote one.
+void project_removeunfinishedsnapshots()
+{
+    std::vector<std::string> folders;
+    for (Directory directory(data_folder()); auto* entry = directory.next();)
+        if (std::string_view(entry->d_name).starts_with(snapshot_prefix))
+            folders.push_back(data_folder() + '/' + entry->d_name);
+    for (auto& folder : folders)
+        WorkFolder::clean(folder, "");
+}
+
 void t_project::take_snapshot()
 {
     bool is_device = this->is_device();
@@ -212,6 +231,10 @@ void t_project::take_snapshot()
     auto name = ask_for_name(this, is_device);
     if (!name || !is_object(this))      // the project may be closed while the dialog is open
         return;
+    if (auto link = is_device ? std::string() : lost_link_in(full_name_in(project_folder(), "")); !link.empty())
+        post_warn("The link %s leads nowhere, so the snapshot lacks what it led to.", link.c_str());
+    remove_unfinished_copies();
+    project_removeunfinishedsnapshots();
     SnapshotFolder work;
     auto write = is_device ? project_devicesnapshot : write_project_snapshot;
     if (work.path() == 0 || !is_own_name(name->stem) || !write(this, work.path(), *name))

@@ -1,18 +1,26 @@
 // Consolidating a project: its patchers and texts are closed meanwhile, and opened again from where their files lie then.
 #include "docs/project_files/consolidation.h"
 
+#include <kiv/dialogs.h>
 #include <kiv/texteditor.h>
+#include <kiv/translation.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <utility>
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
+#include "core/text/translation.h"
+#include "docs/project_files/safe_files.h"
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
+#include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_change.h"
@@ -57,15 +65,46 @@ void t_project::tell_of_missing(const t_projectitem* known)
         post_warn("The project '%s' lists files that can't be found: %s", m_name->name, names.c_str());
 }
 
-bool t_project::carry_out(Consolidation aim)
+ConsolidationPlan t_project::plan_consolidation(Consolidation aim, std::optional<FileNames> may_go)
 {
-    OwnChanges changes(this);
     locate_all();      // one that was missing may be there now, and only then is its category known
     std::vector<PlannedItem> items;
     for (auto* item : m_items.all())
         if (auto file = locate(item))
             items.push_back({ item, *file });
-    ConsolidationPlan plan(files(), project_folder(), m_search_entries, std::move(items), aim);
+    return { files(), project_folder(), m_search_entries, std::move(items), aim, std::move(may_go) };
+}
+
+// False when the user cancels.
+bool t_project::ask_what_may_go(Consolidation aim, std::optional<FileNames>& may_go)
+{
+    enum { LEAVE = 1, MOVE, CANCEL };
+    auto unneeded = plan_consolidation(aim, std::nullopt).unneeded();
+    may_go.emplace();
+    if (unneeded.empty())
+        return true;
+    char question[name_size];
+    std::string example(last_component(*std::ranges::min_element(unneeded)));
+    if (unneeded.size() == 1)
+        std::snprintf(question, sizeof question,
+            translated_format("\"%s\" doesn't seem to need the file %s of its folder. Move it to %s?"), m_name->name,
+            example.c_str(), deleted_items_name);
+    else
+        std::snprintf(question, sizeof question,
+            translated_format("\"%s\" doesn't seem to need %d files of its folder, such as %s. Move them to %s?"), m_name->name,
+            int(unneeded.size()), example.c_str(), deleted_items_name);
+    int32_t answer = advise_explain(
+        question, nullptr, str_tr(unneeded.size() == 1 ? "Leave It" : "Leave Them"), str_tr("Move"), str_tr("Cancel"));
+    if (answer == MOVE)
+        may_go = std::move(unneeded);
+    return answer != CANCEL && is_object(this);
+}
+
+bool t_project::carry_out(Consolidation aim, std::optional<FileNames> may_go)
+{
+    OwnChanges changes(this);
+    remove_unfinished_copies();
+    auto plan = plan_consolidation(aim, std::move(may_go));
     if (auto* item = plan.missing_patcher())
         post_warn(
             "The patcher %s of the project '%s' can't be found, so files that it may need stay.", item->name->name, m_name->name);
@@ -81,14 +120,19 @@ bool t_project::carry_out(Consolidation aim)
 
 bool t_project::consolidate(Consolidation aim)
 {
-    if (!may_move_files(true))
+    if (!may_move_files(true) || has_lost_link(true))
         return false;
     EventContext context(EVENTCONTEXT_UNKNOWN, nullptr);
+    std::optional<FileNames> may_go;      // all, where nobody can be asked
+    if (aim == Consolidation::SNAPSHOT)
+        may_go.emplace();
+    else if (has_display() && !ask_what_may_go(aim, may_go))
+        return false;
     WindowChange change;
     std::vector<t_symbol*> closed, closed_texts;
     bool is_done = false;
     if (close_patchers(closed) && close_texts(this, closed_texts)) {
-        is_done = carry_out(aim);
+        is_done = carry_out(aim, std::move(may_go));
         keep_organized(Organizing::ITEMS);
         update_path_ids();
     }

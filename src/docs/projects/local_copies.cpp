@@ -21,7 +21,8 @@ bool copy_file(const std::string& project_folder, const char* name, t_pathid sou
     auto namesake = target.namesake_of(name);
     if (is_plain_file(namesake) && !is_collective(source) && have_same_bytes(existing_name_in(source, name), namesake))
         return true;
-    PendingCopy copy(source, name, target.name());
+    WorkFolder work(project_folder + '/' + consolidation_folder_name);
+    PendingCopy copy(source, name, work);
     return copy.is_whole() && target.receive_in_place(copy.name(), name, project_folder);
 }
 
@@ -71,6 +72,12 @@ struct t_project_cx : kiv::Object {
     t_dependencylist* list = dependencylist_new();
 };
 
+}
+
+void t_project::remove_unfinished_copies()
+{
+    if (t_pathid folder = project_folder(); folder != 0)
+        WorkFolder::clean(full_name_in(folder, consolidation_folder_name), PendingCopy::prefix);
 }
 
 t_pathid t_project::category_folder(const t_projectcategory& category)

@@ -10,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "docs/project_files/lookup.h"
 #include "docs/project_files/moved_files.h"
+#include "docs/project_files/own_folders.h"
 #include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
 #include "docs/project_files/tidying.h"
@@ -52,6 +53,17 @@ bool t_project::may_move_files(bool is_asked_for)
     return !kind;
 }
 
+// The user hears of it once, or whenever something was asked for.
+bool t_project::has_lost_link(bool is_asked_for)
+{
+    auto link = lost_link_in(full_name_in(project_folder(), ""));
+    if (std::exchange(m_known_lost_link, link) == link && !is_asked_for)
+        return !link.empty();
+    if (!link.empty())
+        post_warn("The link %s leads nowhere, so the files of the project '%s' stay where they are.", link.c_str(), m_name->name);
+    return !link.empty();
+}
+
 // Open texts go along with their files, or they would be saved to the old place.
 static std::vector<const ListedFile*> carry_out_with_texts(Tidying& tidying)
 {
@@ -82,6 +94,8 @@ bool t_project::organize(Organizing which)
     OwnChanges changes(this);
     rebuild_search();
     Tidying tidying(files(), project_folder(), which);
+    if (!tidying.plan().moves.empty() && has_lost_link(false))
+        return false;
     auto gone = carry_out_with_texts(tidying);
     tell_of_namesakes(tidying.plan().namesakes);
     if (gone.empty())

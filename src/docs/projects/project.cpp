@@ -100,6 +100,7 @@ void t_project::read()
 {
     if (m_path != embedded_path) {
         m_search_entries.set_project_folder(project_folder());
+        remove_unfinished_copies();
         read_document();
     }
     if (!m_search_cache.is_built())

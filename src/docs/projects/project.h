@@ -14,6 +14,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,8 @@
 struct ListedFile;
 struct t_jed;
 enum class Consolidation;
+class ConsolidationPlan;
+using FileNames = std::unordered_set<std::string>;
 
 // What a project does by itself once it is read.
 enum class ProjectUse {
@@ -162,7 +165,8 @@ public:
     const auto& folder_watchers() const { return m_folder_watchers; }
     void file_changed(const char* name);      // an item's file, or the project folder when the name is empty
 
-    // False when it was refused, or when a file could not be copied or moved; an error has said which.
+    // Asks before it sets anything aside, and before it closes any patcher. False when it was refused, or when a file could not be copied
+    // or moved; an error has said which.
     bool consolidate(Consolidation aim);
 
     t_pathid category_folder(const t_projectcategory& category);      // made when it is missing; 0 when that fails
@@ -205,7 +209,11 @@ private:
     void update_path_ids();
     void tell_of_namesakes(const std::vector<const ListedFile*>& namesakes);
     void tell_of_missing(const t_projectitem* known);
-    bool carry_out(Consolidation aim);
+    void remove_unfinished_copies();      // of programs that were ended by force
+    bool has_lost_link(bool is_asked_for);
+    ConsolidationPlan plan_consolidation(Consolidation aim, std::optional<FileNames> may_go);
+    bool ask_what_may_go(Consolidation aim, std::optional<FileNames>& may_go);
+    bool carry_out(Consolidation aim, std::optional<FileNames> may_go);
     void refresh_window() { m_window->refresh(); }
 
     t_symbol* m_name;
@@ -225,6 +233,7 @@ private:
     struct ItemWatcher* m_item_watcher = nullptr;
     bool m_waits_to_organize = false;        // the document says so, but the user has to allow it
     bool m_has_refused_tidying = false;      // the user was told that the folder is left as it is
+    std::string m_known_lost_link;           // the same
 
     std::unique_ptr<ProjectWindow> m_window;
     kiv::QueueElement m_refresh { this, kiv::method<&t_project::refresh_window> };
