@@ -10,7 +10,8 @@
 //     void closed() { s_all.remove(this); … }      // s_all.newest(m_name) may take over now
 //
 // What they share comes back by Undo with the box, when the class says so where it is set up. The methods copy it and replace it, as for
-// keep_contents (contents.h). An empty value is one that has `empty()`, or equals a new one.
+// keep_contents (contents.h). An empty value is one that has `empty()`, or equals a new one. Each box of the name is asked: what is large
+// is copied once, and shared until it changes.
 //
 //     kiv::keep_shared_contents<s_all, &Notes::notes, &Notes::set_notes>(c);
 //
@@ -75,7 +76,7 @@ public:
         auto kept = std::static_pointer_cast<Kept>(kept_of(x));
         if (!kept)
             keep_for_all(x, kept = std::make_shared<Kept>());
-        kept->value = std::move(value);
+        std::swap(kept->value, value);      // the former one ends without the lock
         kept->is_before_start = contents_around_start();
         return kept;
     }
@@ -139,7 +140,9 @@ private:
     }
     template<class Value> static bool is_empty(const Value& value)
     {
-        if constexpr (requires { value.empty(); })
+        if constexpr (requires { value->empty(); })
+            return !value || value->empty();
+        else if constexpr (requires { value.empty(); })
             return value.empty();
         else
             return value == Value();

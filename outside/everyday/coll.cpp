@@ -50,6 +50,8 @@ struct Messages {
     size_t bytes() const { return indices.size() * sizeof(t_coll_entry) + atoms.size() * sizeof(t_atom); }
 };
 
+using SharedMessages = std::shared_ptr<const Messages>;
+
 // It begins as t_coll_data does. Who reads `entries` from outside holds the list's lock, and so no entry goes meanwhile.
 struct CollData : kiv::Object {
     explicit CollData(t_symbol* name)
@@ -86,33 +88,40 @@ struct CollData : kiv::Object {
     void clear()
     {
         std::lock_guard lock(m_lock);
+        m_copy.reset();
         m_by_index.clear();
         linklist_clear(entries);
     }
 
-    Messages messages() const
+    SharedMessages messages() const
     {
         std::lock_guard lock(m_lock);
+        if (auto copy = m_copy.lock())
+            return copy;
         std::vector<t_coll_entry*> all(m_by_index.size());
         linklist_makearray(entries, reinterpret_cast<void**>(all.data()), int32_t(all.size()));
-        Messages kept;
+        auto copy = std::make_shared<Messages>();
         for (auto* entry : all) {
-            kept.indices.push_back({ entry->count, entry->flags, entry->index, entry->name, {} });
-            kept.atoms.insert(kept.atoms.end(), entry->atoms, entry->atoms + entry->count);
+            copy->indices.push_back({ entry->count, entry->flags, entry->index, entry->name, {} });
+            copy->atoms.insert(copy->atoms.end(), entry->atoms, entry->atoms + entry->count);
         }
-        return kept;
+        m_copy = copy;
+        return copy;
     }
-    void set_messages(const Messages& kept)
+    void set_messages(const SharedMessages& kept)
     {
         std::lock_guard lock(m_lock);
+        if (m_copy.lock() == kept)
+            return;
         m_by_index.clear();
         linklist_clear(entries);
-        auto* atoms = kept.atoms.data();
-        for (auto& index : kept.indices) {
+        auto* atoms = kept->atoms.data();
+        for (auto& index : kept->indices) {
             if (auto* entry = new_entry(index, { atoms, size_t(index.count) }))
                 put(entry);
             atoms += index.count;
         }
+        m_copy = kept;
     }
 
     t_symbol* name;
@@ -121,6 +130,7 @@ struct CollData : kiv::Object {
 private:
     void put(t_coll_entry* entry)
     {
+        m_copy.reset();
         auto& place = m_by_index[{ entry->name, entry->index }];
         if (place)
             linklist_deleteobject(entries, place);
@@ -130,6 +140,7 @@ private:
 
     mutable std::mutex m_lock;      // comes before the list's
     std::map<std::pair<t_symbol*, int32_t>, t_coll_entry*> m_by_index;
+    mutable std::weak_ptr<const Messages> m_copy;      // while nothing has changed since
 };
 
 class Coll : public kiv::Object {
@@ -183,8 +194,8 @@ private:
         auto* other = s_all.newest(name);
         return other ? other->m_data : Data(kiv::make<CollData>(name), object_free);
     }
-    Messages messages() { return m_data->messages(); }
-    void set_messages(const Messages& kept) { m_data->set_messages(kept); }
+    SharedMessages messages() { return m_data->messages(); }
+    void set_messages(const SharedMessages& kept) { m_data->set_messages(kept); }
 
     void store(t_symbol*, kiv::Atoms atoms)
     {

@@ -582,6 +582,8 @@ TEST_F(Contents, OfAParameterOutliveItsInitialValue)
     EXPECT_EQ(value(), "[0] 77");
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(value(), "[0] 77");
+    edit("setattr", gensym("_parameter_initial_enable"), 1, 0, static_cast<t_object*>(slider));
+    EXPECT_EQ(controller->undo(), 0);
     remove(patcher->boxes()[0]);
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(value(), "[0] 77");

@@ -192,8 +192,8 @@ Edit::~Edit()
     s_outermost = nullptr;
     if (m_loads.empty())
         return;
-    EventContext context(
-        EVENTCONTEXT_LOADING, nullptr, EVENTVARIANT_LOADBANG);      // so that no memory of a freed box is used again
+    // Within it no memory of a freed box is used again.
+    EventContext context(EVENTCONTEXT_LOADING, nullptr, EVENTVARIANT_LOADBANG);
     m_returning.before_start();
     for (auto& load : m_loads)
         start(load);
