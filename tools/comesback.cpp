@@ -283,7 +283,7 @@ template<class Set> void set_another(void* x, t_symbol* name, Set set)
             atoms.assign(1, word(""));      // fewer words, too
         for (auto& a : atoms) {
             if (a.type == ATOM_LONG)
-                atom_setlong(&a, atom_getlong(&a) + int32_t(step));
+                atom_setlong(&a, atom_getlong(&a) + int32_t(atom_getlong(&a) == 1 ? -step : step));      // what is on goes off
             else if (a.type == ATOM_FLOAT)
                 atom_setfloat(&a, atom_getfloat(&a) + step);
             else

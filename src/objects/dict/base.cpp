@@ -45,11 +45,15 @@ void t_dict::begin(kiv::Atoms arguments)
     if (!m_dictionary)
         set_name(chosen);
 
-    bool may_replace = !box_is_copy(), has_contents = box_comes_back();
-    auto takes_entries = [&] { return !has_contents && (may_replace || dictionary_getentrycount(reference().get()) == 0); };
+    // A copy takes what is stored under the name, also when somebody has emptied that.
+    bool is_alone = !namesakes.newest(name(), this);
+    auto takes_entries = [&] {
+        return !box_comes_back() && (!box_is_copy() || (is_alone && dictionary_getentrycount(reference().get()) == 0));
+    };
     if (auto* data = dictionary_in(saved, sym::data); data && takes_entries())
         dictionary_clone_to_existing(data, reference().get());
-    if (leading.size() > 1 && takes_entries())
+    bool has_own = box_is_copy() && dictionary_hasentry(saved, sym::data);      // be it empty
+    if (leading.size() > 1 && !has_own && takes_entries())
         read(atom_getsym(&leading[1]));
     linklist_append(all_dicts(), this);
 }

@@ -1,7 +1,6 @@
 // The attributes of a parameter object, with the limits and the consequences of each setting. A number that is not finite
 // changes no setting.
 #include <kiv/atomtext.h>
-#include <kiv/contents.h>
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 
@@ -217,11 +216,10 @@ void set_lval(P* p, kiv::Atoms atoms)
         write_to_box(p, atom_getfloat(&atoms[0]));
 }
 
-// Who switches it on means the present value. Undo only switches it back.
 void set_initial_enable(P* p, kiv::Atoms atoms)
 {
     p->initial_enable = atom_getlong(&atoms[0]) != 0;
-    if (p->initialized && p->initial_enable && return_number() == 0)
+    if (p->initialized && p->initial_enable)
         object_parameter_current_to_initial(p->owner);
 }
 
