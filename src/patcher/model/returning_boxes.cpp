@@ -75,11 +75,20 @@ void ReturningBoxes::after_start()
     }
     for (auto* contents : m_before)
         object_free(contents);
-    for (auto* l : m_cut)
-        if (is_object(l) && is_object(l->box1) && is_object(l->box2)) {
-            if (l->join())
-                l->sort();
-            else
-                object_free(l);
-        }
+    join_cords_to_others();
+}
+
+void ReturningBoxes::join_cords_to_others()
+{
+    std::unordered_set<t_outlet*> joined;
+    for (auto* l : m_cut) {
+        if (!is_object(l) || !is_object(l->box1) || !is_object(l->box2))
+            continue;
+        if (l->join())
+            joined.insert(l->outlet);
+        else
+            object_free(l);
+    }
+    for (auto* o : joined)
+        jbox_sortconnections(o);
 }

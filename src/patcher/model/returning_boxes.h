@@ -23,6 +23,7 @@ public:
 
 private:
     void cut_cords_to_others();
+    void join_cords_to_others();
 
     struct Returning {
         t_jbox* box;
