@@ -45,15 +45,12 @@ void t_dict::begin(kiv::Atoms arguments)
     if (!m_dictionary)
         set_name(chosen);
 
-    // A copy takes what is stored under the name, also when somebody has emptied that.
-    bool is_alone = !namesakes.newest(name(), this);
-    auto takes_entries = [&] {
-        return !box_comes_back() && (!box_is_copy() || (is_alone && dictionary_getentrycount(reference().get()) == 0));
-    };
-    if (auto* data = dictionary_in(saved, sym::data); data && takes_entries())
+    // A copy brings nothing over what is stored under the name. It reads no file either when others have emptied that, or it was empty itself.
+    auto* data = dictionary_in(saved, sym::data);
+    bool takes_entries = !box_comes_back() && (!box_is_copy() || dictionary_getentrycount(reference().get()) == 0);
+    if (data && takes_entries)
         dictionary_clone_to_existing(data, reference().get());
-    bool has_own = box_is_copy() && dictionary_hasentry(saved, sym::data);      // be it empty
-    if (leading.size() > 1 && !has_own && takes_entries())
+    if (leading.size() > 1 && takes_entries && (!box_is_copy() || (!data && !namesakes.newest(name(), this))))
         read(atom_getsym(&leading[1]));
     linklist_append(all_dicts(), this);
 }
