@@ -91,12 +91,14 @@ const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patch
     auto [known, is_new] = m_words.try_emplace(patcher);
     if (!is_new)
         return known->second;
-    auto text = is_patcher(patcher) ? words_in_patcher(patcher) : words_in_text(patcher);
+    bool has_gaps = is_patcher(patcher);      // nobody fills those of a text
+    auto text = has_gaps ? words_in_patcher(patcher) : words_in_text(patcher);
     auto add = [&](const std::string& word) -> Word& {
-        return known->second.emplace_back(word, name_key(last_component(word)), base_of(word), names_made_from(word));
+        auto& made = has_gaps ? names_made_from(word) : m_none;
+        return known->second.emplace_back(word, name_key(last_component(word)), base_of(word), made);
     };
     for (auto& word : text.words)
-        add(word).folders = folders_named(word);
+        add(word).folders = folders_named(word, has_gaps);
     for (auto& word : text.of_files)
         if (!text.words.contains(word))
             add(word);
@@ -107,7 +109,7 @@ const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patch
 bool NameCheck::is_patcher(const std::string& file) const { return is_patcher_file(file) || m_documents.contains(file); }
 
 // By its full name, or by the end of that, from wherever it may be meant. The project folder itself and those around it hold everything.
-std::vector<std::string> NameCheck::folders_named(std::string_view word) const
+std::vector<std::string> NameCheck::folders_named(std::string_view word, bool has_gaps) const
 {
     auto way = with_slashes(word);
     if (is_full_name(way)) {
@@ -123,7 +125,7 @@ std::vector<std::string> NameCheck::folders_named(std::string_view word) const
         way.pop_back();
     auto key = name_key(way);
     std::vector<std::string> named;
-    if (NamePattern pattern(key); pattern.has_gaps()) {
+    if (NamePattern pattern(has_gaps ? key : std::string()); pattern.has_gaps()) {
         for (auto& [name, folder] : m_folders_there)
             if (auto own = name_key(folder); pattern.fits(end_of_way(own, std::ranges::count(key, '/'))))
                 named.push_back(folder);
@@ -225,6 +227,10 @@ NameCheck::Questions NameCheck::questions_of(const Stand& stand)
             add_questions(word, m_names, known->second);
             for (auto& name : word.made)
                 known->second.insert({ name });
+            // A long text has many words that name nothing. The search path knows that without a look at the disk.
+            auto own_name = word.text.substr(word.text.find_last_of("/\\:") + 1);
+            if ((own_name == word.text || !is_patcher(stand.patcher)) && (own_name.empty() || !project_globallookup(own_name)))
+                continue;
             if (means_foreign_patcher(word.text))
                 known->second.insert({ word.text, { std::begin(patcher_texts), std::end(patcher_texts) } });
             else if (means_foreign_text(word.text))

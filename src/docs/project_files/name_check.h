@@ -81,7 +81,7 @@ private:
 
     const std::vector<Word>& words_in(const std::string& patcher);
     bool is_patcher(const std::string& file) const;
-    std::vector<std::string> folders_named(std::string_view word) const;
+    std::vector<std::string> folders_named(std::string_view word, bool has_gaps) const;
     std::vector<std::string> files_below(const std::string& folder) const;
     const std::vector<std::string>& names_made_from(const std::string& word);
     void add_questions(const Word& word, const Names& names, Questions& questions);
@@ -105,6 +105,7 @@ private:
     std::set<std::string> m_files_there;
     std::unordered_multimap<std::string, std::string> m_folders_there;      // full names, by the keys of the last component
     std::unordered_map<std::string, std::vector<std::string>> m_made;
+    const std::vector<std::string> m_none;
     std::unordered_map<std::string, std::vector<Word>> m_words;      // of patchers and texts
     std::unordered_map<std::string, std::unordered_set<std::string>> m_page_files;
     std::unordered_map<std::string, Questions> m_questions;      // by patchers
