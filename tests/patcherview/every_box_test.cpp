@@ -6,6 +6,8 @@
 #include "core/atoms/atom.h"
 #include "core/classes/class.h"
 #include "dataview/windows/midi_setup_window.h"
+#include "patcher/classes/object_data.h"
+#include "patcherview/view/chosen_objects.h"
 #include "support/changed_boxes.h"
 #include "support/first_classes.h"
 #include "support/patcher_text.h"
@@ -139,6 +141,32 @@ TEST_F(EveryBox, TakesAndGivesBackThePlaceOfAnotherByTyping)
         EXPECT_EQ(contents_as_text(patcher), after);
         controller().undo();
     }
+}
+
+// An explorer and a document may give only its place.
+TEST_F(EveryBox, IsAsWideFromTheExplorerAsWhenItsNameIsTyped)
+{
+    auto* view = add_view(sym::empty);
+    size_t texts = 0;
+    for (auto& category : objdata_filtercategories(nullptr, nullptr, 0, {}))
+        for (auto& entry : category.entries) {
+            SCOPED_TRACE(entry.name->name);
+            auto atoms = atoms_of(entry.name, 1, 50, 60);
+            patcherview_insertincenter(view, nullptr, 4, atoms.data());
+            ASSERT_EQ(patcher->box_count(), 1);
+            auto* b = patcher->first_box();
+            const t_rect chosen = b->patching_rect;
+            if (object_classname(b) == sym::newobj && !box_text(b).empty()) {
+                texts++;
+                auto typed = atoms_of(static_cast<t_object*>(b), 1, gensym(box_text(b).c_str()));
+                controller().enter_text(sym::entertext, typed);
+                EXPECT_EQ(patcher->first_box()->patching_rect.width, chosen.width);
+            }
+            EXPECT_GE(chosen.width, 5);
+            EXPECT_LT(chosen.height, 400);
+            object_free(patcher->first_box());
+        }
+    EXPECT_GT(texts, 50u);
 }
 
 TEST_F(EveryBox, IsSeenWhereItIsEditedAlsoAPictureWithoutAFile)

@@ -359,7 +359,8 @@ static void fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
         }
 }
 
-// Fonts differ from one machine to the next: a text keeps the number of lines that it had where it was written.
+// Fonts differ from one machine to the next: a text keeps the number of lines that it had where it was written. One that was given
+// a place and no width, as by whoever drops an object onto a canvas, gets the width that it needs.
 void jbox_firstlayout(t_jbox* b)
 {
     if (!(b->boxstate & 2))
@@ -368,7 +369,7 @@ void jbox_firstlayout(t_jbox* b)
     auto saved = saved_layout(b);
     if (object_attr_get(b, sym::boxtextinfo))
         object_deleteattr(b, sym::boxtextinfo);
-    if (saved.is_width_fitted)
+    if (saved.is_width_fitted || b->patching_rect.width <= 0)
         jbox_bfixwidth(b);
     auto* name = object_classname(b);
     if (!b->growboth && (name == sym::newobj || name == sym::comment || name == sym::message))
