@@ -252,7 +252,7 @@ TEST_F(MenuFile, AsksInAMenuOfItsOwn)
     static std::string shown;
     static size_t choice;
     auto usual_hooks = sysmenu_hooks;
-    sysmenu_hooks.show = [](const t_sysmenu& menu, int32_t x, int32_t y) {
+    sysmenu_hooks.show = [](const t_sysmenu& menu, int32_t x, int32_t y, int32_t) {
         shown = text(menu_fromnative(const_cast<t_sysmenu*>(&menu))) + std::to_string(x) + ' ' + std::to_string(y);
         return menu.items[choice].id;
     };
@@ -261,7 +261,7 @@ TEST_F(MenuFile, AsksInAMenuOfItsOwn)
         EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), window, 7, 9), int32_t(i));
     }
     EXPECT_EQ(shown, "A&&B|-|b?|c|c|7 9");
-    sysmenu_hooks.show = [](const t_sysmenu&, int32_t, int32_t) { return 0; };
+    sysmenu_hooks.show = [](const t_sysmenu&, int32_t, int32_t, int32_t) { return 0; };
     EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), window, 7, 9), -1);
     EXPECT_EQ(jmenu_proxy_popup(int32_t(words.size()), words.data(), nullptr, 7, 9), -1);
     sysmenu_hooks = usual_hooks;

@@ -88,6 +88,32 @@ TEST_F(MidiDevices, PlayWheneverTheyCome)
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST_F(MidiDevices, FallSilentWhenTheyAreSwitchedOffAndWhenTheProgramEnds)
+{
+    keyboards.plug_in("Piano");
+    program.start();
+    open_patcher();
+    wait_until_heard("Piano");
+    program.send("kiv midisetup;");
+    auto setup = program.window("MIDI Setup");
+    setup.wait_until_drawn();
+    const Point input { setup.at(60, 57) }, output { setup.at(60, 98) };      // "On" of the piano
+    program.send("note 90 100;");
+    program.wait_for_line("Piano is sent 144 90 100");
+    click(output);
+    program.wait_for_line("Piano is sent 128 90 64");
+    click(output);
+    program.send("note 91 100;");
+    program.wait_for_line("Piano is sent 144 91 100");
+
+    keyboards.play("Piano", 77, 100);
+    program.wait_for_line("77");
+    click(input);
+    program.wait_for_line("77");
+    EXPECT_EQ(program.quit(), 0);
+    EXPECT_NE(program.console().find("Piano is sent 128 91 64"), std::string::npos) << program.console();
+}
+
 TEST_F(MidiDevices, KeepTheirSettingsWhileTheyAreAway)
 {
     keyboards.plug_in("Piano");
@@ -104,6 +130,29 @@ TEST_F(MidiDevices, KeepTheirSettingsWhileTheyAreAway)
     keyboards.plug_in("Piano");
     EXPECT_EQ(settings_of("Piano"), "k 64");
     EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(MidiDevices, AreChosenInAMenuWhoseTickedItemLiesUnderThePointer)
+{
+    keyboards.plug_in("Piano");
+    keyboards.plug_in("Pad");
+    program.start();
+    open_patcher();
+    auto piano = window("piano");
+    piano.wait_until_drawn();
+    const Point box = piano.at(400, 24 + 70);
+    auto choose_near = [&](int below) {
+        double_click(box);
+        popup().wait_until_drawn();
+        click(box + Point { 0, below });
+    };
+    wait_until_sent("Piano", "any");
+    choose_near(20);
+    wait_until_sent("Pad", "any");
+    choose_near(0);
+    wait_until_sent("Pad", "any");
+    choose_near(-20);
+    wait_until_sent("Piano", "any");
 }
 
 TEST_F(MidiDevices, AreShownAsTheyAreSet)

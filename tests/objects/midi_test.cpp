@@ -368,6 +368,31 @@ TEST_F(Midi, EndsTheNotesOfAPortThatGoes)
     EXPECT_EQ("", tick());
 }
 
+TEST_F(Midi, EndsTheNotesOfAPortThatIsSwitchedOff)
+{
+    make("notein");
+    auto *out = make("noteout two 1"), *raw = make("midiout two");
+    auto enable_output = [](int32_t is_on) { send_to_system("portenable", gensym("two"), is_on, 1); };
+    send(out, "in1", { 100 });
+    send(out, "int", { 60 });
+    for (int32_t byte : { 0x91, 62, 90, 0x91, 63, 90, 0x81, 63, 0 })
+        send(raw, "int", { byte });
+    tick();
+    enable_output(0);
+    EXPECT_EQ("c17 b0 a60 c18 b0 a62 ", tick());
+    enable_output(1);
+    enable_output(0);
+    EXPECT_EQ("", tick());
+
+    receive("one", { 0x90, 70, 100 });
+    const uint8_t waiting[] { 0x90, 71, 100 };
+    sysmidi_enqbigpacket(input("one"), waiting, 0, 3, 1);
+    heard.clear();
+    send_to_system("portenable", gensym("one"), 0);
+    EXPECT_EQ("c1 b0 a70 ", heard);
+    EXPECT_EQ("", tick());
+}
+
 // The port "two" goes and comes again; its letter is b, and its channels are 17 to 32.
 TEST_F(Midi, GoesWithThePortThatABoxWasGiven)
 {
@@ -628,7 +653,7 @@ TEST_F(Midi, OffersItsPortsInMenus)
     object_method(x, gensym("objectspecific_itemchosen"), 4);
     EXPECT_EQ("b100 a60 ", receive("two", { 0x90, 60, 100 }));
     static std::string shown;
-    auto show = std::exchange(sysmenu_hooks.show, [](const t_sysmenu& menu, int32_t, int32_t) {
+    auto show = std::exchange(sysmenu_hooks.show, [](const t_sysmenu& menu, int32_t, int32_t, int32_t) {
         for (auto& item : menu.items)
             shown += (item.is_checked ? "*" : "") + item.text + '|';
         return menu.items[2].id;

@@ -88,7 +88,9 @@ TEST_F(Menus, KnowTheStateOfTheirItems)
     posted();
     sysmenu_cmdid_set(menu, 1, 65536);
     EXPECT_EQ(std::vector<std::string> { "sysmenu_cmdid_set: id out of range" }, posted());
-    sysmenu_hooks.show = [](const t_sysmenu& menu, int32_t x, int32_t y) { return x == 7 && y == 5 ? menu.items[0].id : -1; };
+    sysmenu_hooks.show = [](const t_sysmenu& menu, int32_t x, int32_t y, int32_t) {
+        return x == 7 && y == 5 ? menu.items[0].id : -1;
+    };
     EXPECT_EQ(65535, sysmenu_cmdid_popup(menu, 5, 7, 0));
 
     for (int32_t nowhere : { 0, -1, 2, INT32_MAX, INT32_MIN }) {

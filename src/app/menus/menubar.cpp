@@ -59,11 +59,28 @@ juce::PopupMenu shown_menu(const t_sysmenu& menu)
     return popup;
 }
 
-int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y)
+// How far the middle of an item lies below the upper edge of its menu; 0 when there is none.
+int middle_of_item(const juce::PopupMenu& menu, int32_t id)
+{
+    int top = 0;
+    for (juce::PopupMenu::MenuItemIterator i(menu); id != 0 && i.next();) {
+        auto& item = i.getItem();
+        int width = 0, height = 0;
+        juce::LookAndFeel::getDefaultLookAndFeel().getIdealPopupMenuItemSize(item.text, item.isSeparator, 0, width, height);
+        if (item.itemID == id)
+            return top + height / 2;
+        top += height;
+    }
+    return 0;
+}
+
+int32_t show_popup(const t_sysmenu& menu, int32_t x, int32_t y, int32_t at_point)
 {
     if (!has_display())
         return 0;
-    return wait_for_choice(popup_from(menu), juce::PopupMenu::Options().withTargetScreenArea({ x, y, 1, 1 }));
+    auto popup = popup_from(menu);
+    y -= middle_of_item(popup, at_point);
+    return wait_for_choice(popup, juce::PopupMenu::Options().withTargetScreenArea({ x, y, 1, 1 }));
 }
 
 void show_bar(const t_sysmenu&)

@@ -107,6 +107,8 @@ void stop_drivers()
 {
     for (auto* driver : all_drivers())
         write_preferences(driver);
+    for (int32_t i = 0; auto* port = midi_port_at(i, false); ++i)
+        end_sent_midi_notes(*port);
     for (auto* driver : all_drivers())
         object_method(driver, sym::stop);
 }
@@ -223,7 +225,7 @@ void MidiSystem::enable(MidiPort* port, bool is_on)
     if (!port)
         return;
     int32_t before = port->enabled;
-    port->enabled = is_on;
+    enable_midi_port(*port, is_on);
     if (is_object(port->driver))
         object_method(port->driver, sym::portenable, port, before);
     midi_hooks.ports_changed();

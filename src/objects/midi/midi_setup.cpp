@@ -55,7 +55,7 @@ void MidiPortRow::set(const t_symbol* column, int32_t value)
     if (!p)
         return;
     if (column == sym::enable)
-        p->enabled = value != 0;
+        enable_midi_port(*p, value != 0);
     else if (column == sym::abbrev)
         choose_for_midi_port<&MidiPort::abbreviation>(*p, value);
     else if (column == sym::offset)

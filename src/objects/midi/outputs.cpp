@@ -64,42 +64,43 @@ protected:
     const Kind& m_kind;
 
 private:
-    void follow_message(int32_t status, int32_t key, int32_t velocity);
-    void follow_byte(int32_t byte);
+    void follow_message(MidiPort* port, int32_t status, int32_t key, int32_t velocity);
+    void follow_byte(MidiPort* port, int32_t byte);
 
     HeldNotes m_notes;
     std::atomic<int32_t> m_status = 0;      // of the message that is sent byte by byte
     std::atomic<int32_t> m_first = -1;      // its first data byte; -1 before that
 };
 
-void send_to_driver(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
-{
-    if (auto* driver = port ? port->driver : nullptr; is_object(driver) && driver->write)
-        driver->write(driver, port, count, byte1, byte2, byte3);
-}
-
 void OutputBox::write(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
 {
     m_notes.go_to(port, has_moved_by_itself(), [](MidiPort* left, const HeldNotes::Note& note) {
         constexpr int32_t note_off = 0x80, usual_velocity = 64;
-        if (is_midi_port(left))
-            send_to_driver(left, 3, note_off + note.channel, note.key, usual_velocity);
+        if (!is_midi_port(left))
+            return;
+        left->sounding.set(note.channel, note.key, false);
+        write_midi(left, 3, note_off + note.channel, note.key, usual_velocity);
     });
     if (count == 3)
-        follow_message(byte1, byte2, byte3);
+        follow_message(port, byte1, byte2, byte3);
     else if (count == 1)
-        follow_byte(byte1);
-    send_to_driver(port, count, byte1, byte2, byte3);
+        follow_byte(port, byte1);
+    write_midi(port, count, byte1, byte2, byte3);
 }
 
-void OutputBox::follow_message(int32_t status, int32_t key, int32_t velocity)
+void OutputBox::follow_message(MidiPort* port, int32_t status, int32_t key, int32_t velocity)
 {
     constexpr int32_t note_off = 0x80, note_on = 0x90;
-    if (int32_t kind = status & 0xF0; kind == note_off || kind == note_on)
-        m_notes.set({ status & 0x0F, key }, kind == note_on && velocity > 0);
+    int32_t kind = status & 0xF0, channel = status & 0x0F;
+    if (kind != note_off && kind != note_on)
+        return;
+    bool is_on = kind == note_on && velocity > 0;
+    m_notes.set({ channel, key }, is_on);
+    if (port)
+        port->sounding.set(channel, key, is_on && port->enabled);
 }
 
-void OutputBox::follow_byte(int32_t byte)
+void OutputBox::follow_byte(MidiPort* port, int32_t byte)
 {
     constexpr int32_t first_status = 0x80, first_real_time = 0xF8;
     if (byte >= first_real_time)
@@ -110,7 +111,7 @@ void OutputBox::follow_byte(int32_t byte)
     } else if (m_first < 0) {
         m_first = byte;
     } else {
-        follow_message(m_status, m_first, byte);
+        follow_message(port, m_status, m_first, byte);
         m_first = -1;
     }
 }

@@ -10,6 +10,7 @@
 #include "core/atoms/known_symbols.h"
 #include "objects/midi/midi_system.h"
 #include "system/desktop/input_state.h"
+#include "system/desktop/sysmenu.h"
 
 static constexpr const char* all_devices = "All Devices by Channel";
 
@@ -52,10 +53,10 @@ MidiPort* midi_port_of_item(PortMenu menu, int32_t item, bool is_input)
     return midi_port_at(item - first_port_item(menu), is_input);
 }
 
-// Shows the menu of ports, with the marked item under the mouse.
+// Shows the menu of ports, with the ticked item under the mouse.
 bool sysmidi_portpopup(PortMenu kind, MidiPort*& current, bool is_input)
 {
-    constexpr int32_t menu_id = 19378, item_height = 12, half_width = 50, all_devices_id = 1;
+    constexpr int32_t menu_id = 19378, half_width = 50, all_devices_id = 1;
     auto ports = ports_of(is_input);
     if (ports.empty())
         return false;
@@ -72,10 +73,10 @@ bool sysmidi_portpopup(PortMenu kind, MidiPort*& current, bool is_input)
         ++item;
     }
     int32_t index = midi_port_index(current, is_input);
-    sysmenu_checkitem(menu, index < 0 ? 1 : first + index, 1);
+    int32_t ticked = index < 0 ? 1 : first + index;
+    sysmenu_checkitem(menu, ticked, 1);
     auto mouse = input_hooks.state();
-    int32_t items_above = kind == PortMenu::ALL ? index + 1 : index;
-    int32_t chosen = sysmenu_cmdid_popup(menu, mouse.y - item_height * items_above, mouse.x - half_width, 0) & 0x7FFF;
+    int32_t chosen = sysmenu_popup_over_item(menu, ticked, mouse.x - half_width, mouse.y) & 0x7FFF;
     sysmenu_dispose(menu);
     if (chosen == 0)
         return false;

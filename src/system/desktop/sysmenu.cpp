@@ -214,10 +214,15 @@ void sysmenu_copyhmenuitems(t_sysmenu* source, t_sysmenu* destination) noexcept
     destination->items.insert(destination->items.end(), copies.begin(), copies.end());
 }
 
-int32_t sysmenu_cmdid_popup(t_sysmenu* menu, int32_t y, int32_t x, int32_t) noexcept
+int32_t sysmenu_popup_over_item(t_sysmenu* menu, int32_t id, int32_t x, int32_t y)
 {
     auto shown = find(menu);      // keeps the menu alive while it is shown
-    return shown ? sysmenu_hooks.show(*shown, x, y) : 0;
+    return shown ? sysmenu_hooks.show(*shown, x, y, id) : 0;
+}
+
+int32_t sysmenu_cmdid_popup(t_sysmenu* menu, int32_t y, int32_t x, int32_t) noexcept
+{
+    return sysmenu_popup_over_item(menu, 0, x, y);
 }
 
 // ---- the menu bar --------------------------------------------------------------------------------------------------------

@@ -24,13 +24,16 @@ struct t_sysmenu {
 };
 
 struct SysmenuHooks {
-    // Shows a pop-up menu, waits for the choice and answers its id, or 0.
-    int32_t (*show)(const t_sysmenu& menu, int32_t x, int32_t y) = [](const t_sysmenu&, int32_t, int32_t) { return 0; };
+    // Shows a pop-up menu, waits for the choice and answers its id, or 0. The item with the id `at_point`, if any, lies at the point's
+    // height.
+    int32_t (*show)(const t_sysmenu& menu, int32_t x, int32_t y, int32_t at_point) = [](const t_sysmenu&, int32_t, int32_t,
+                                                                                         int32_t) { return 0; };
     void (*show_bar)(const t_sysmenu& bar) = [](const t_sysmenu&) {};      // in every window that has one
     t_sysmenu* (*help_menu)() = []() -> t_sysmenu* { return nullptr; };
 };
 
 extern SysmenuHooks sysmenu_hooks;
 
+int32_t sysmenu_popup_over_item(t_sysmenu* menu, int32_t id, int32_t x, int32_t y);
 t_sysmenu* sysmenu_bar();                 // the shared menu bar
 inline t_sysmenu* saved_sysmenu_bar;      // the source of sysmenu_menubar_rebuild, saved when the bar is emptied; or null

@@ -116,6 +116,35 @@ static void delete_port(MidiPort* port, bool is_input)
     sysmidi->ring.forget(port);
 }
 
+void enable_midi_port(MidiPort& port, bool is_on)
+{
+    if (!port.enabled || is_on) {
+        port.enabled = is_on;
+        return;
+    }
+    Locked no_ticks(nullptr);
+    if (midi_port_index(&port, true) < 0)
+        end_sent_midi_notes(port);      // the driver takes them only while the port is on
+    port.enabled = 0;
+    release_midi_notes(&port);
+}
+
+// ---- what goes out -------------------------------------------------------------------------------------------------------
+
+void write_midi(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
+{
+    if (auto* driver = port ? port->driver : nullptr; is_object(driver) && driver->write)
+        driver->write(driver, port, count, byte1, byte2, byte3);
+}
+
+void end_sent_midi_notes(MidiPort& port)
+{
+    constexpr int32_t note_off = 0x80, usual_velocity = 64;
+    port.sounding.take_all([&](int32_t channel, int32_t key) { write_midi(&port, 3, note_off + channel, key, usual_velocity); });
+}
+
+// ---- for drivers ---------------------------------------------------------------------------------------------------------
+
 void sysmidi_deletemarked(int32_t is_input) noexcept
 {
     while (auto* port = find_port(is_input, [](const MidiPort& port) { return port.deleted; }))

@@ -6,7 +6,9 @@
 #include <kiv/linklist.h>
 #include <kiv/midi.h>
 
-#include <bitset>
+#include <array>
+#include <atomic>
+#include <bit>
 #include <span>
 
 #include "core/classes/class.h"
@@ -16,10 +18,33 @@
 struct t_scheduler;
 struct t_through;
 
+// The notes that are on. Any thread may begin and end some.
+class SoundingNotes {
+public:
+    void set(int32_t channel, int32_t key, bool is_on)
+    {
+        auto index = size_t(channel * 128 + key);
+        uint64_t bit = uint64_t(1) << index % 64;
+        is_on ? m_keys[index / 64].fetch_or(bit) : m_keys[index / 64].fetch_and(~bit);
+    }
+    // None is left. Calls `end` with the channel and the key of each that there was.
+    template<class End> void take_all(End end)
+    {
+        for (size_t i = 0; i < m_keys.size(); ++i)
+            for (uint64_t keys = m_keys[i].exchange(0); keys; keys &= keys - 1) {
+                auto index = int32_t(i * 64 + size_t(std::countr_zero(keys)));
+                end(index / 128, index % 128);
+            }
+    }
+
+private:
+    std::array<std::atomic<uint64_t>, 16 * 128 / 64> m_keys {};
+};
+
 struct MidiPort : t_sysmidi_port {
     uint8_t status;      // of the message that further data belong to; 0 before the first
     bool is_in_sysex;
-    std::bitset<16 * 128> sounding;      // the notes that are on, by channel and key
+    SoundingNotes sounding;      // those that came from the port, or that the program's boxes have sent there
 };
 
 struct t_sysmidi : t_object {
@@ -54,6 +79,13 @@ struct NamedMidiPort {
     bool is_found;
 };
 NamedMidiPort find_midi_port(t_symbol* name, bool is_input);
+
+// A port that is switched off first gets the ends of the notes that the program's boxes have begun there. One for input ends those
+// that it has begun. Nothing else is sent, since other programs may play there. The driver isn't told.
+void enable_midi_port(MidiPort& port, bool is_on);
+
+void write_midi(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3);      // on the caller's thread
+void end_sent_midi_notes(MidiPort& port);
 
 // ---- packets -------------------------------------------------------------------------------------------------------------
 

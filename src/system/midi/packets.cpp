@@ -54,7 +54,7 @@ template<class... Bytes> static void send_message(MidiInput input, MidiPort* por
 
 static void send_note(MidiPort* port, t_scheduler* x, uint8_t key, uint8_t velocity)
 {
-    port->sounding[(port->status & 0x0F) * 128 + key] = velocity > 0;
+    port->sounding.set(port->status & 0x0F, key, velocity > 0);
     send_message(MidiInput::NOTE, port, x, key, velocity);
 }
 
@@ -105,11 +105,10 @@ void receive_midi(MidiPort* port, std::span<const uint8_t> bytes, double stamp, 
 
 void release_midi_notes(MidiPort* port)
 {
-    for (size_t i = 0; port->sounding.any() && i < port->sounding.size(); ++i)
-        if (port->sounding[i]) {
-            uint8_t note_off[] { uint8_t(0x80 + i / 128), uint8_t(i % 128), 64 };
-            receive_midi(port, note_off, main_scheduler->time, main_scheduler);
-        }
+    port->sounding.take_all([=](int32_t channel, int32_t key) {
+        const uint8_t note_off[] { uint8_t(0x80 + channel), uint8_t(key), 64 };
+        receive_midi(port, note_off, main_scheduler->time, main_scheduler);
+    });
 }
 
 // ---- from the ring -------------------------------------------------------------------------------------------------------
@@ -131,7 +130,8 @@ static bool deliver_packet(double now)
         if (auto* driver = port->driver; is_object(driver) && driver->taken)
             driver->taken(driver, port);
         bool is_timely = packet.has_stamp && packet.stamp >= now - longest_past;
-        receive_midi(port, packet.bytes, is_timely ? packet.stamp : now, main_scheduler);
+        if (port->enabled)      // else it has been switched off since
+            receive_midi(port, packet.bytes, is_timely ? packet.stamp : now, main_scheduler);
     }
     spare_bytes = std::move(packet.bytes);
     return is_there;
