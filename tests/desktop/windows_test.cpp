@@ -210,6 +210,67 @@ TEST_F(Windows, AFloatingOneCoversOnlyItsOwnProgram)
     EXPECT_TRUE(lies_above(floating, foreign));
 }
 
+// The window manager raises them, or takes one away, without being asked by the program.
+TEST_F(Windows, TheOneThatIsSeenHearsTheWheelAndTakesADraggedBox)
+{
+    auto patcher = [&](const std::string& name, int x) {
+        return program.home.write(name + ".kivpat", R"({"patcher": {"defrect": [)" + std::to_string(x) + R"(, 150, 400, 300],
+            "locked": 0, "boxes": [
+            {"box": {"kivclass": "panel", "grad1": [0, 0, 1, 1], "id": "a", "patching_rect": [20, 20, 360, 100]}},
+            {"box": {"kivclass": "panel", "id": "b", "patching_rect": [20, 900, 360, 100]}}]}})");
+    };
+    program.start({ patcher("first", 100), patcher("second", 300) });
+    auto first = window("first"), second = window("second");
+    const Point common { 400, 300 };      // on both
+    auto blue = [](Window w) { return picture({ w.at(5, 0).x, 150, 190, 290 }).count(0x0000ff); };
+    auto blue_at_right = [](Window w) { return picture({ w.at(205, 0).x, 150, 190, 290 }).count(0x0000ff); };
+    auto expect_scrolling = [&](Window upper, auto blue_of_upper) {
+        upper.wait_until_drawn();
+        int before = blue_of_upper(upper);
+        EXPECT_GT(before, 1000);
+        scroll(common, 3);
+        EXPECT_TRUE(eventually([&] { return blue_of_upper(upper) < before; })) << upper.title();
+        scroll(common, -3);
+        EXPECT_TRUE(eventually([&] { return blue_of_upper(upper) == before; })) << upper.title();
+    };
+    click(second.at(300, 300));
+    first.activate();
+    expect_scrolling(first, blue);
+    second.activate();
+    expect_scrolling(second, blue_at_right);
+    second.minimize();
+    expect_scrolling(first, blue);
+
+    second.activate();
+    double_click(second.at(300, 250));
+    auto explorer = window("Object Explorer");
+    explorer.set_area({ 750, 100, 450, 400 });
+    explorer.wait_until_drawn();
+    first.activate();
+    drag(explorer.at(28, 92), common);
+    wait_until_gone(explorer);
+    first.activate();
+    key("ctrl+a");
+    key("ctrl+c");
+    EXPECT_NE(clipboard().find("button"), std::string::npos) << clipboard();
+}
+
+TEST_F(Windows, TheirContentKeepsWithinItsLimits)
+{
+    auto limited = open_patcher("limited");
+    auto size = [&] {
+        program.send("here window getsize;");
+        return program.wait_for_line("size");
+    };
+    program.send("here window constraincontent 400 300 400 300;");
+    EXPECT_EQ(size(), "window size 200 150 600 450");
+    limited.set_area({ 200, 126, 700, 600 });
+    EXPECT_EQ(size(), "window size 200 150 600 450");
+    program.send("here window constraincontent 350 280;");
+    limited.set_area({ 200, 126, 100, 100 });
+    EXPECT_EQ(size(), "window size 200 150 550 430");
+}
+
 TEST_F(Windows, AltAndAKeyOpenAMenuAndAKeyChoosesInIt)
 {
     open_patcher("keys");

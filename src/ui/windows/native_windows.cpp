@@ -16,6 +16,9 @@
 #include "ui/windows/floating_windows.h"
 #include "ui/windows/popup_holder.h"
 #include "ui/windows/screen_changes.h"
+#include "ui/windows/stacking_order.h"
+#include "ui/windows/top_level_window.h"
+#include "ui/windows/window_object.h"
 #include "ui/windows/window_pictures.h"
 
 namespace {
@@ -64,8 +67,36 @@ struct {
     int x = 0, y = 0;
 } named_place;
 
+// JUCE counts a patcher's bars as its content, and forgets the scale of the screen.
+void limit_size(juce::ComponentPeer& peer, XSizeHints& hints)
+{
+    auto* window = as_kiv_window(&peer.getComponent());
+    if (!window || !(hints.flags & PMinSize) || !window->isResizable())
+        return;
+    auto [width, height, most_width, most_height] = window->object.contentlimits;
+    juce::Rectangle least(width, height), most(most_width, most_height);
+    auto& limits = window->limits();
+    juce::BorderSize<int> frame;
+    if (width > 0) {
+        least = window->rectForContent(least);
+        most = window->rectForContent(most);
+    } else {
+        least = { limits.getMinimumWidth(), limits.getMinimumHeight() };
+        most = { limits.getMaximumWidth(), limits.getMaximumHeight() };
+        frame = window->frame();
+    }
+    float scale = window->getDesktopScaleFactor() * float(peer.getPlatformScaleFactor());
+    auto inside = [=](int size, int edges) { return std::max(1, juce::roundToInt(float(size) * scale) - edges); };
+    hints.min_width = inside(least.getWidth(), frame.getLeftAndRight());
+    hints.max_width = inside(most.getWidth(), frame.getLeftAndRight());
+    hints.min_height = inside(least.getHeight(), frame.getTopAndBottom());
+    hints.max_height = inside(most.getHeight(), frame.getTopAndBottom());
+}
+
 void set_size_hints(Display* display, Window window, XSizeHints* hints)
 {
+    if (auto* peer = peer_of(window))
+        limit_size(*peer, *hints);
     if (hints->flags & USPosition)
         named_place = { window, hints->x, hints->y };
     hints->flags |= USPosition | PWinGravity;
@@ -218,6 +249,12 @@ void set_maximized(const juce::ComponentPeer& peer, bool is_on)
     juce::XWindowSystem::getInstance()->setMaximised(window_of(peer), is_on);
 }
 
+void tell_limits(const juce::ComponentPeer& peer)
+{
+    if (has_display())
+        juce::XWindowSystem::getInstance()->updateConstraints(window_of(peer));
+}
+
 void native_windows_init()
 {
     if (!has_display())
@@ -230,6 +267,7 @@ void native_windows_init()
     xlib->xSetInputFocus = set_input_focus;
     window_pictures_init();
     keep_input_in_order();
+    follow_stacking_order();
     look_keys_up_for_juce();
     follow_screen_dpi(*juce::XWindowSystem::getInstance());
     follow_screen_changes();

@@ -12,3 +12,4 @@ void native_windows_init();      // once the display has been opened, and before
 // Whether the window manager has maximised a window. JUCE knows only what was asked through it, and nothing of the user's doing.
 bool is_maximized(const juce::ComponentPeer& peer);
 void set_maximized(const juce::ComponentPeer& peer, bool is_on);
+void tell_limits(const juce::ComponentPeer& peer);      // those of its size, which the window manager keeps

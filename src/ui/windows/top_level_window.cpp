@@ -14,10 +14,10 @@
 #include "graphics/drawing/display.h"
 #include "ui/dialogs/modality.h"
 #include "ui/menus/menu_clues.h"
+#include "ui/windows/stacking_order.h"
 #include "ui/windows/window_object.h"
 
-static bool keeps_focus = false;        // a window that is shown leaves the keyboard focus where it is
-static bool is_restacking = false;      // windows come to the front, but not by anybody's wish
+static bool keeps_focus = false;      // a window that is shown leaves the keyboard focus where it is
 
 void jwind_suppressfocus(int32_t flag) noexcept { keeps_focus = flag != 0; }
 
@@ -262,30 +262,12 @@ void KivTopLevelWindow::putBehind(KivTopLevelWindow& other)
         return;
     if (isVisible() && other.isVisible())
         toBehind(&other);
-    restack(other);
-}
-
-// JUCE notes only which window comes to the front, so every window that is to lie above this one is brought to the front.
-void KivTopLevelWindow::restack(KivTopLevelWindow& other)
-{
-    auto& desktop = juce::Desktop::getInstance();
-    std::vector<SafePointer<Component>> above;
-    bool is_above = false;
-    for (int i = 0; i < desktop.getNumComponents(); ++i) {
-        auto* c = desktop.getComponent(i);
-        is_above |= c == &other;
-        if (is_above && c != this)
-            above.emplace_back(c);
-    }
-    juce::ScopedValueSetter<bool> restacking(is_restacking, true);
-    for (auto& c : above)
-        if (c && c->getPeer())
-            c->getPeer()->handleBroughtToFront();
+    put_behind_in_list(*this, other);
 }
 
 void KivTopLevelWindow::broughtToFront()
 {
-    if (is_restacking || keeps_focus || !isVisible())
+    if (keeps_focus || !isVisible())
         return;
     if (active != this || object_attr_getobj(sym::kiv->thing, sym::activewindow) != &object)
         announceActivation();

@@ -70,7 +70,9 @@ public:
 
     ChildComponentBoundsConstrainer& limits() { return m_limits; }
     void setLimits(int least_width, int least_height, int most_width, int most_height);
-    juce::BorderSize<int> frame() const;      // the system's, around the area
+    void fitIntoLimits(juce::Rectangle<int> least, juce::Rectangle<int> most);      // those of its content
+    juce::Rectangle<int> rectForContent(juce::Rectangle<int> content);              // with its menu bar, and a patcher's bars
+    juce::BorderSize<int> frame() const;                                            // the system's, around the area
 
     t_jwind& object;
 
@@ -96,7 +98,6 @@ private:
     void followZoom();
     void takeCascadePlace();
     void leaveCascadePlace();
-    void restack(KivTopLevelWindow& other);
     void announceActivation();
     void announceDeactivation();
     juce::Colour background() const;

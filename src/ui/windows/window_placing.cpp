@@ -33,8 +33,24 @@ juce::BorderSize<int> KivTopLevelWindow::frame() const
 void KivTopLevelWindow::setLimits(int least_width, int least_height, int most_width, int most_height)
 {
     m_limits.setSizeLimits(least_width, least_height, most_width, most_height);
-    if (auto* peer = getPeer())
+    if (auto* peer = getPeer()) {
         peer->setConstrainer(&m_limits);
+        tell_limits(*peer);
+    }
+}
+
+juce::Rectangle<int> KivTopLevelWindow::rectForContent(juce::Rectangle<int> content)
+{
+    auto* limited = m_limits.tracked();
+    auto* bars = limited ? limited->findParentComponentOfClass<BarsAroundContent>() : nullptr;
+    return getContentComponentBorder().addedTo(bars ? bars->frameRectForContent(content) : content);
+}
+
+void KivTopLevelWindow::fitIntoLimits(juce::Rectangle<int> least, juce::Rectangle<int> most)
+{
+    auto smallest = rectForContent(least), largest = rectForContent(most);
+    setSize(std::clamp(getWidth(), smallest.getWidth(), largest.getWidth()),
+        std::clamp(getHeight(), smallest.getHeight(), largest.getHeight()));
 }
 
 // New windows stand in steps from the corner, each on the place that fewest others have.

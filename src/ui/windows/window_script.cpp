@@ -93,8 +93,8 @@ static std::array<int32_t, 4> read_limits(int32_t argc, const t_atom* argv)
 void t_jwind::constrain(t_symbol*, int32_t argc, t_atom* argv)
 {
     auto [width, height, most_width, most_height] = read_limits(argc, argv);
-    window->setLimits(width, height, most_width, most_height);
     contentlimits = {};
+    window->setLimits(width, height, most_width, most_height);
 }
 
 void t_jwind::constrain_content(t_symbol*, int32_t argc, t_atom* argv)
@@ -104,6 +104,7 @@ void t_jwind::constrain_content(t_symbol*, int32_t argc, t_atom* argv)
     auto frame = window->frame();
     int x = frame.getLeftAndRight(), y = frame.getTopAndBottom();
     window->setLimits(width + x, height + y, most_width + x, most_height + y);
+    window->fitIntoLimits({ width, height }, { most_width, most_height });
 }
 
 void t_jwind::execute(t_symbol*, int32_t, t_atom*)

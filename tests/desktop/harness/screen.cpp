@@ -313,6 +313,13 @@ void Window::set_maximized(bool is_on) const
     settle();
 }
 
+void Window::minimize() const
+{
+    XIconifyWindow(connection(), id, DefaultScreen(connection()));
+    wait_for("\"" + title() + "\" to be minimized", [&] { return !is_shown(); });
+    settle();
+}
+
 void Window::close() const
 {
     send_message(root(), id, "_NET_CLOSE_WINDOW", { CurrentTime, from_the_user });

@@ -53,6 +53,7 @@ struct Window {
     void activate() const;
     void set_area(Area area) const;
     void set_maximized(bool is_on) const;
+    void minimize() const;      // activate() shows it again
     void close() const;
 
     bool operator==(const Window&) const = default;
