@@ -153,6 +153,34 @@ TEST_F(Frame, TheQuestionMarkOpensItsMenuAndLeavesTheTabAsItIs)
     }));
 }
 
+TEST_F(Frame, TheSidebarStaysWideEnoughAndItsButtonClosesIt)
+{
+    Program program;
+    program.start({ program.home.write("plain.kivpat", R"({"patcher": {"defrect": [100, 200, 500, 300], "boxes": []}})") });
+    auto plain = window("plain");
+    plain.wait_until_drawn();
+    const auto before = plain.area();
+    const Point button = plain.at(-30, -13);
+    auto becomes = [&](Area area) { return eventually([&] { return plain.area() == area; }); };
+    click(button);
+    auto with_sidebar = before;
+    with_sidebar.width += 406;
+    ASSERT_TRUE(becomes(with_sidebar)) << plain.area();
+    plain.wait_until_drawn();
+    drag(plain.at(503, 150), plain.at(-2, 150));
+    plain.wait_until_drawn();
+    keep_picture("frame-narrow-sidebar");
+    click(plain.at(-30, menu_bar + 13));      // its last tab, the console
+    EXPECT_TRUE(eventually([&] { return picture({ plain.at(-200, 0).x, 240, 190, 60 }).count(0xffffff, 20) > 5000; }));
+    drag(plain.at(-313, 150), plain.at(503, 150));
+    plain.wait_until_drawn();
+    click(button);
+    EXPECT_TRUE(becomes(before)) << plain.area();
+    plain.activate();
+    key("ctrl+m");
+    window("Kiv Runtime");
+}
+
 TEST_F(Frame, FullScreenTakesTheBarsAndBringsThemBackWithTheirHiddenItems)
 {
     Program program;

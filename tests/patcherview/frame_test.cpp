@@ -41,7 +41,7 @@ struct SmallController : kiv::Object {
     }
     t_object *view = nullptr, *tool = nullptr, *activeview = nullptr;
     t_symbol *tabs = gensym("Tool"), *activeviewname = nullptr;
-    int32_t drawerwidth = 150;
+    int32_t drawerwidth = 320;
 };
 
 // Stands behind a view: as its owner, its "findmaster", or a window that belongs to it.
@@ -284,7 +284,7 @@ TEST_F(Frames, TheParentsMenuListsTheOutermostFirst)
     EXPECT_EQ(patcher->view_count(), 1);
 }
 
-TEST_F(Frames, TheDrawerWidensTheWindowOnceAndKeepsItsWidth)
+TEST_F(Frames, TheDrawerWidensTheWindowUntilItsButtonClosesIt)
 {
     kiv::Class<SmallController>("small_controller", sym::nobox)
         .raw<&SmallController::first_tab>("getfirsttab")
@@ -300,13 +300,28 @@ TEST_F(Frames, TheDrawerWidensTheWindowOnceAndKeepsItsWidth)
     controller->view = view;
     controller->tool = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments.data()));
     object_free(std::exchange(view->drawercontroller, controller));
-    for (int i = 0; i < 2; ++i)
-        view->frame->toolbar()->itemNamed(sym::opendrawerwithpatcherview)->choose({});
-    EXPECT_EQ(window_area().getWidth(), 640 + 6 + 150);
-    EXPECT_EQ(as_view(controller->tool)->canvas->getWidth(), 150);
-    view->frame->drawer()->setSize(200, 10);
-    EXPECT_EQ(controller->drawerwidth, 200);
-    EXPECT_EQ(view->canvas->getWidth(), 590);
+    auto press_button = [&] { view->frame->toolbar()->itemNamed(gensym("togglesidebar"))->choose({}); };
+    press_button();
+    object_method(view, sym::opendrawerwithpatcherview, sym::opendrawerwithpatcherview);      // as plug-ins do: it only opens
+    EXPECT_EQ(window_area().getWidth(), 640 + 6 + 320);
+    EXPECT_EQ(as_view(controller->tool)->canvas->getWidth(), 320);
+    view->frame->drawer()->setWantedWidth(350);
+    EXPECT_EQ(controller->drawerwidth, 350);
+    EXPECT_EQ(view->canvas->getWidth(), 610);
+    press_button();
+    EXPECT_FALSE(view->frame->drawer());
+    EXPECT_EQ(window_area(), juce::Rectangle(100, 100, 640, 526));
+
+    controller->drawerwidth = 0;      // as settings may still have it
+    press_button();
+    const int least = as_view(controller->tool)->canvas->getWidth();
+    EXPECT_GT(least, 100);
+    as_jwind(view->window)->window->setBounds(200, 150, 150, 300);
+    EXPECT_LE(as_view(controller->tool)->canvas->getWidth(), 150);
+    EXPECT_EQ(controller->drawerwidth, least);
+    press_button();
+    EXPECT_GT(window_area().getWidth(), 50);
+    press_button();
 
     t_rect wanted { 200, 150, 500, 300 }, now {};
     object_attr_set_rect(view, sym::rect, &wanted);

@@ -74,9 +74,18 @@ DrawerComponent::DrawerComponent(t_object* controller)
     : bar(controller)
     , m_controller(controller)
 {
-    constexpr int widest = 8192;
     addAndMakeVisible(bar);
-    setSize(is_object(controller) ? std::clamp<int>(object_attr_getlong(controller, sym::drawerwidth), 0, widest) : 0, 0);
+    setWantedWidth(is_object(controller) ? object_attr_getlong(controller, sym::drawerwidth) : 0);
+}
+
+void DrawerComponent::setWantedWidth(int width)
+{
+    constexpr int least = 310, widest = 8192;      // all tabs and the explorer's filters can be read
+    m_wanted_width = std::clamp(width, least, widest);
+    if (is_object(m_controller))
+        object_attr_setlong(m_controller, sym::drawerwidth, m_wanted_width);
+    if (auto* frame = getParentComponent())
+        frame->resized();
 }
 
 void DrawerComponent::setContent(juce::Component* content)
@@ -92,14 +101,10 @@ void DrawerComponent::setContent(juce::Component* content)
 
 void DrawerComponent::resized()
 {
-    if (is_object(m_controller))
-        object_attr_setlong(m_controller, sym::drawerwidth, getWidth());
     auto area = getLocalBounds();
     bar.setBounds(0, 0, getWidth(), bar.getHeight());
     if (m_content)
         m_content->setBounds(area.withTrimmedTop(bar.getHeight()));
-    if (auto* frame = getParentComponent())
-        frame->resized();
 }
 
 // ---- the strip ------------------------------------------------------------------------------------------------------
@@ -114,8 +119,7 @@ DividerComponent::DividerComponent(DrawerComponent& drawer)
 
 void DividerComponent::mouseDrag(const juce::MouseEvent& e)
 {
-    int widest = std::max(getParentWidth() - getWidth(), 0);
-    m_drawer.setSize(std::clamp(m_width_at_press - e.getDistanceFromDragStartX(), 0, widest), m_drawer.getHeight());
+    m_drawer.setWantedWidth(std::min(m_width_at_press - e.getDistanceFromDragStartX(), getParentWidth() - getWidth()));
 }
 
 void DividerComponent::paint(juce::Graphics& g)

@@ -30,11 +30,16 @@ public:
     void setContent(juce::Component* content);      // not owned
     void resized() override;
 
+    // As the user has it, and new drawers begin with. A narrow window shows less of it.
+    int wantedWidth() const { return m_wanted_width; }
+    void setWantedWidth(int width);      // lays the frame out
+
     DrawerBarComponent bar;
 
 private:
     t_object* m_controller;
     SafePointer<juce::Component> m_content;
+    int m_wanted_width = 0;
 };
 
 class DividerComponent : public juce::Component {

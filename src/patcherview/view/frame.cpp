@@ -124,7 +124,7 @@ KivTopLevelWindow* Frame::ownWindow() const
 
 // ---- layout ---------------------------------------------------------------------------------------------------------
 
-int Frame::drawerWidth() const { return m_drawer && !m_is_full_screen ? m_divider->getWidth() + m_drawer->getWidth() : 0; }
+int Frame::drawerWidth() const { return m_drawer && !m_is_full_screen ? m_divider->getWidth() + m_drawer->wantedWidth() : 0; }
 
 juce::Rectangle<int> Frame::frameRectForContent(juce::Rectangle<int> content) const
 {
@@ -174,8 +174,8 @@ void Frame::resized()
         height = shown->getHeight();
     } else if (drawerWidth() > 0 && has_new_width && has_display()
         && juce::ModifierKeys::getCurrentModifiersRealtime().isCtrlDown()) {
-        width = std::min(shown->getWidth(), std::max(getWidth() - m_divider->getWidth(), 0));
-        m_drawer->setSize(std::max(getWidth() - width - m_divider->getWidth(), 0), getHeight());
+        m_drawer->setWantedWidth(getWidth() - shown->getWidth() - m_divider->getWidth());
+        width = std::max(getWidth() - drawerWidth(), 0);
     }
 
     int top = bookmarks + message + find;
@@ -189,7 +189,8 @@ void Frame::resized()
         m_toolbar->setBounds(0, top + height + status, width, m_toolbar->getHeight());
     if (m_drawer) {
         m_divider->setBounds(width, 0, m_divider->getWidth(), getHeight());
-        m_drawer->setBounds(m_divider->getRight(), 0, m_drawer->getWidth(), getHeight());
+        int drawer = m_is_animating ? m_drawer->wantedWidth() : std::max(getWidth() - m_divider->getRight(), 0);
+        m_drawer->setBounds(m_divider->getRight(), 0, drawer, getHeight());
     }
     m_is_laying_out = false;
     if (self)
@@ -259,8 +260,11 @@ void Frame::changeListenerCallback(juce::ChangeBroadcaster*)
     updateVisibility();
     if (auto* window = ownWindow())
         keepOnScreen(*window);
-    if (!m_is_clamped)
-        resized();
+    if (m_is_clamped)
+        return;
+    if (m_drawer && m_width_with_drawer.isEmpty())
+        m_width_with_drawer = windowWidth();
+    resized();
 }
 
 // Only an edge that the animation has pushed outwards is brought back.
@@ -317,7 +321,37 @@ void Frame::showDrawer(juce::Component* content)
     m_drawer->setContent(content);
     addChildComponent(*m_drawer);
     addChildComponent(*m_divider);
+    m_width_without_drawer = windowWidth();
+    m_width_with_drawer = {};
     resizeWindow({ 0, 0, 0, drawerWidth() });
+    if (!m_is_animating)
+        m_width_with_drawer = windowWidth();
+}
+
+juce::Range<int> Frame::windowWidth() const
+{
+    auto* window = ownWindow();
+    return window ? window->getBounds().getHorizontalRange() : juce::Range<int>();
+}
+
+// The canvas keeps its width, unless the window has that which the drawer gave it: then all is as it was before.
+void Frame::closeDrawer()
+{
+    if (!m_drawer)
+        return;
+    finishAnimation();
+    constexpr int least_canvas = 100;
+    auto now = windowWidth(), wanted = now;
+    if (now == m_width_with_drawer)
+        wanted = m_width_without_drawer;
+    else if (!m_is_full_screen)
+        wanted.setLength(std::min(now.getLength(), std::max(content()->getWidth(), least_canvas)));
+    bool had_keyboard = m_drawer->hasKeyboardFocus(true);
+    m_divider.reset();
+    m_drawer.reset();
+    resizeWindow({ 0, now.getStart() - wanted.getStart(), 0, wanted.getEnd() - now.getEnd() });
+    if (had_keyboard)
+        m_container->grabKeyboardFocus();
 }
 
 // ---- tabs -----------------------------------------------------------------------------------------------------------

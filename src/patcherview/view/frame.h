@@ -9,6 +9,7 @@
 
 #include "patcherview/bars/animation_sequence.h"
 #include "patcherview/bars/message_bar.h"
+#include "ui/windows/child_constrainer.h"
 
 class DividerComponent;
 class DrawerComponent;
@@ -20,6 +21,7 @@ class StatusBarComponent;
 struct t_patcherview;
 
 class PatcherFrameComponent : public juce::Component,
+                              public BarsAroundContent,
                               private juce::ComponentListener,
                               private MessageBarComponentListener,
                               private juce::ChangeListener {
@@ -28,14 +30,15 @@ public:
     ~PatcherFrameComponent() override;
 
     // The window that shows the canvas in this rectangle.
-    juce::Rectangle<int> frameRectForContent(juce::Rectangle<int> content) const;
+    juce::Rectangle<int> frameRectForContent(juce::Rectangle<int> content) const override;
     void finishAnimation();      // before somebody else places the window
 
     void setToolbarVisible(bool is_visible) { setBarVisible(m_toolbar_bar, is_visible); }
     void setStatusBarVisible(bool is_visible) { setBarVisible(m_status, is_visible); }
     void setBookmarksBarVisible(bool is_visible) { setBarVisible(m_bookmarks, is_visible); }
     void setFindBarVisible(bool is_visible, bool shows_select_all);      // takes its height from the canvas
-    void showDrawer(juce::Component* content);                           // it never closes again
+    void showDrawer(juce::Component* content);
+    void closeDrawer();      // the window is again as wide as if the drawer had never been opened
     void updateTabs();
     void removeTabs();
     void updateMessageBar();
@@ -43,7 +46,8 @@ public:
     juce::Component* content() const;      // the tabs, else the canvas
     PatcherTabbedComponent* tabs() const { return m_tabs.get(); }
     PatcherToolbarComponent* toolbar() const { return m_toolbar.get(); }      // null when the definition has no items
-    DrawerComponent* drawer() const { return m_drawer.get(); }                // null until it is shown
+    DrawerComponent* drawer() const { return m_drawer.get(); }                // null while it is closed
+    bool showsDrawer() const { return m_drawer && !m_is_full_screen; }
     StatusBarComponent& statusBar() const { return *m_status_bar; }
     FindComponent& findBar();      // made when it is first asked for
     bool isFindBarVisible() const;
@@ -70,6 +74,7 @@ private:
     void animateWindow(KivTopLevelWindow& window, juce::Rectangle<int> target);
     void keepOnScreen(KivTopLevelWindow& window);
     int drawerWidth() const;
+    juce::Range<int> windowWidth() const;
 
     void changeListenerCallback(juce::ChangeBroadcaster*) override;
     void componentMovedOrResized(juce::Component&, bool, bool was_resized) override;
@@ -89,7 +94,8 @@ private:
     Bar m_bookmarks, m_status, m_toolbar_bar;
 
     ComponentAnimationSequence m_animation;
-    juce::Rectangle<int> m_bounds_before;      // of the window, when the animation began
+    juce::Rectangle<int> m_bounds_before;                              // of the window, when the animation began
+    juce::Range<int> m_width_without_drawer, m_width_with_drawer;      // of the window, from its left edge to its right one
     int m_laid_out_width = 0;
     bool m_is_animating = false;
     bool m_is_clamped = false;      // the window has to shrink to stay on the screen

@@ -192,12 +192,16 @@ void find(View* v, t_symbol*, int32_t, t_atom*) { show_find_bar(v); }
 
 bool has_matches(View& v) { return v.search->can_step(); }
 
+bool can_have_drawer(View& v) { return v.root()->frame && is_object(v.root()->drawercontroller); }
+bool has_drawer(View& v) { return v.root()->frame && v.root()->frame->drawer(); }
+void open_or_close_drawer(View& v) { has_drawer(v) ? v.close_drawer() : v.open_drawer(nullptr); }
+
 constexpr Command<View> commands[] = {
     { "find", [](View& v) { show_find_bar(&v); }, [](View& v) { return v.search->can_show(); } },
     { "findnext", [](View& v) { to_find_target::findnextclicked(v.search->target()); }, has_matches },
     { "findprev", [](View& v) { to_find_target::findprevclicked(v.search->target()); }, has_matches },
-    { "opendrawerwithpatcherview", [](View& v) { v.open_drawer(nullptr); },
-        [](View& v) { return v.root()->frame && is_object(v.root()->drawercontroller); } },
+    { "opendrawerwithpatcherview", [](View& v) { v.open_drawer(nullptr); }, can_have_drawer },
+    { "togglesidebar", open_or_close_drawer, can_have_drawer, has_drawer },
 };
 
 }
@@ -215,7 +219,7 @@ void show_console_from(View* sender)
     if (v->owner || !is_object(v->drawercontroller))
         jkivwindow_show();
     else
-        to_drawer_controller::showconsole(v->drawercontroller, v->frame && v->frame->drawer());
+        to_drawer_controller::showconsole(v->drawercontroller, v->frame && v->frame->showsDrawer());
 }
 
 void View::refresh_toolbar()
@@ -242,6 +246,15 @@ void View::open_drawer(View* given)
     } else if (!tool) {
         to_drawer_controller::selecttab(controller, to_drawer_controller::getfirsttab(controller));
     }
+}
+
+void View::close_drawer()
+{
+    auto* v = root();
+    EventContext context(EVENTCONTEXT_UI, v, EVENTVARIANT_WINDOW);
+    v->hide_drawer_view();
+    if (is_object(v) && v->frame)
+        v->frame->closeDrawer();
 }
 
 void View::hide_drawer_view()

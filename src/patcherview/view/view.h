@@ -33,6 +33,7 @@ struct t_patcherview : kiv::Object {
     // ---- the frame around its window's views (frame_messages.cpp) ---------------------------------------------------
     void refresh_toolbar();
     void open_drawer(t_patcherview* tool);      // null: with what it showed last; a view with a window of its own is refused
+    void close_drawer();
     void hide_drawer_view();
 
     // ---- layers, for patcherview/components/box_layer.cpp -----------------------------------------------------------
