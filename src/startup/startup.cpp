@@ -234,10 +234,10 @@ void load_extensions()
         reinterpret_cast<void (*)()>(thing)();
 }
 
-// Whether the clue window was open when the program last ended, and can be shown now.
-bool had_clue_window()
+// Whether the preference asks for a window, and it can be shown now.
+bool wants_window(const char* preference)
 {
-    if (preferences_getlong("cluewindow_startup") == 0)
+    if (preferences_getlong(preference) == 0)
         return false;
     display_init();
     return has_display();
@@ -306,7 +306,8 @@ constexpr Step steps[] = {
     { "single_open", single_open, [] { return is_standalone; } },
     { "path_setdefault", [] { path_setdefault(path_application()); } },
     { "kernel_init", kernel_init },
-    { "showclue", show_clue_window, had_clue_window },
+    { "showclue", show_clue_window, [] { return wants_window("cluewindow_startup"); } },
+    { "showexplorer", [] { show_floating_explorer(nullptr, 0, 0); }, [] { return wants_window("explorer_startup"); } },
     { "pathcache_new", pathcache_new },
     { "translation_getpreferredlanguage", log_language },
     { "eventreporter_init", eventreporter_init },

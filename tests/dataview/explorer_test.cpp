@@ -137,6 +137,26 @@ TEST_F(Exploring, TheChosenObjectStandsAtThePointAndIsUndoneInOneStep)
     EXPECT_FALSE(choose(box("obc"), "gate"));
 }
 
+TEST_F(Exploring, ItsPaneTellsWhatTheObjectDoesAndWhyItIsNotMade)
+{
+    open();
+    auto pane = [&] {
+        auto* saved = dictionary_new();
+        object_method(box("markup"), gensym("appendtodictionary"), saved);
+        const char* text = "";
+        dictionary_getstring(saved, sym::text, &text);
+        std::string shown = text;
+        object_free(saved);
+        return shown;
+    };
+    object_attr_setsym(box("iconpalette"), sym::selectedname, sym::gate);
+    EXPECT_NE(std::string::npos, pane().find(objdata_entry(sym::gate)->digest->name)) << pane();
+    as_view(view)->locked = 1;
+    object_notify(box("iconpalette"), sym::action, sym::makeone);      // a double click
+    EXPECT_EQ(0, patcher->box_count());
+    EXPECT_NE(std::string::npos, pane().find("locked")) << pane();
+}
+
 TEST_F(Exploring, TextsKindsAndCategoriesNarrowWhatIsCounted)
 {
     if (has_run_in_own_process())      // its source must be the first of all

@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/patcherview.h>
 #include <kiv/popupmenu.h>
+#include <kiv/post.h>
 #include <kiv/preferences.h>
 #include <kiv/screen.h>
 #include <kiv/translation.h>
@@ -231,22 +232,38 @@ static t_object* current_tab_of(t_object* view)
 }
 
 // An explorer in a sidebar serves the window that it is in.
-t_object* Explorer::view_for_insertion() const
+t_object* Explorer::view_in_use() const
 {
     auto* view = m_owner_view ? m_owner_view : owner_of(object_attr_getobj(kiv_object(), sym::activenonfloatingwindow));
     view = current_tab_of(view ? view : m_target);
-    return is_object(view) && object_classname(view) == sym::patcherview && !patcherview_get_locked(view)
+    return is_object(view) && object_classname(view) == sym::patcherview
             && jpatcher_is_boxnamespace(reinterpret_cast<t_jpatcher*>(object_attr_getobj(view, sym::patcher)))
         ? view
         : nullptr;
+}
+
+t_object* Explorer::view_for_insertion() const
+{
+    auto* view = view_in_use();
+    return view && !patcherview_get_locked(view) ? view : nullptr;
+}
+
+void Explorer::tell_that_view_is_locked()
+{
+    if (!view_in_use())
+        return;
+    auto* text = str_tr("The patcher is locked, so no object can be put into it.");
+    shows_details ? m_boxes.tell(selected_name(), text) : error("%s", text);
 }
 
 // The point serves once, or the next box would cover this one.
 void Explorer::make_selected()
 {
     auto* view = view_for_insertion();
-    if (!view || selected_name() == sym::empty)
+    if (selected_name() == sym::empty)
         return;
+    if (!view)
+        return tell_that_view_is_locked();
     bool is_target = view == current_tab_of(m_target);
     t_pt point = is_target ? std::exchange(m_target_point, {}) : t_pt {};
     auto words = atoms_of(selected_name(), 1, point.x, point.y);
@@ -394,6 +411,29 @@ void Explorer::choose_source()
 }
 
 // ---- the class --------------------------------------------------------------------------------------------------------------
+
+Explorer* new_explorer()
+{
+    return kiv::class_of<Explorer> ? as_explorer(static_cast<t_object*>(object_new(sym::box, sym::explorer))) : nullptr;
+}
+
+Explorer* as_explorer(const t_object* x)
+{
+    return is_object(x) && object_class(x) == kiv::class_of<Explorer> ? static_cast<Explorer*>(const_cast<t_object*>(x))
+                                                                      : nullptr;
+}
+
+// There is one, which outlives every window.
+void show_floating_explorer(t_object* view, double x, double y)
+{
+    auto*& explorer = sym::explorer_binding->thing;
+    if (!is_object(explorer))
+        explorer = new_explorer();
+    if (auto* shown = as_explorer(explorer)) {
+        shown->set_target(view, x, y);
+        shown->show(false);
+    }
+}
 
 void Explorer::set_up()
 {

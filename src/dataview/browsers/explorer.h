@@ -29,7 +29,8 @@ public:
 
     // ---- for the commands
     t_symbol* selected_name() const;           // the empty symbol when there is none
-    t_object* view_for_insertion() const;      // the unlocked view that the user works in, or null
+    t_object* view_in_use() const;             // that the user works in, or null
+    t_object* view_for_insertion() const;      // the same if boxes can be put there
     void make_selected();
     void show_browser(Browser browser);
     void toggle_details();
@@ -46,6 +47,7 @@ private:
     void remember_place();
     void move_below_target();
     void focus_search();
+    void tell_that_view_is_locked();
     void close_after_creation();
     void lay_out();
 
@@ -74,6 +76,9 @@ private:
     kiv::QueueElement m_kind_update { this, kiv::method<&Explorer::show_kinds> };
     kiv::QueueElement m_search_focus { this, kiv::method<&Explorer::focus_search> };
 };
+
+Explorer* new_explorer();                      // null while there is no such class
+Explorer* as_explorer(const t_object* x);      // null for anything else
 
 void add_explorer_commands(kiv::Class<Explorer>& c);
 void define_explorer_preferences();

@@ -179,14 +179,15 @@ static std::string description_of(t_symbol* name)
     if (name == sym::empty)
         return jclue_lookup("explorer", "default", &headline, &text) ? headed(headline, markup_escape(text))
                                                                      : "<b>object explorer</b>";
-    if (name != sym::newobj)
-        return headed(name->name, describe_file(name));
     auto* entry = objdata_entry(name);
-    return headed(name->name, markup_escape(name_of(entry ? entry->digest : nullptr)));
+    return headed(name->name, entry && entry->digest ? markup_escape(entry->digest->name) : describe_file(name));
 }
 
-void ExplorerBoxes::describe(t_symbol* name)
+static void show_in(t_jbox* details, const std::string& markup)
 {
     object_method_typed(details, sym::set, 0, nullptr, nullptr);
-    to_markup::prepend2(details, description_of(name).c_str());
+    to_markup::prepend2(details, markup.c_str());
 }
+
+void ExplorerBoxes::describe(t_symbol* name) { show_in(details, description_of(name)); }
+void ExplorerBoxes::tell(t_symbol* name, const char* text) { show_in(details, headed(name->name, markup_escape(text))); }

@@ -18,6 +18,7 @@ struct ExplorerBoxes {
     void name_source(t_symbol* label);      // on the last button
     void show_count();
     void describe(t_symbol* name);      // the empty symbol tells how to use the explorer
+    void tell(t_symbol* name, const char* text);
 
     t_jbox *show_label = nullptr, *category_label = nullptr, *category_button = nullptr, *count_label = nullptr;
     t_jbox *search = nullptr, *browser = nullptr, *details = nullptr;

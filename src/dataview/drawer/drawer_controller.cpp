@@ -11,6 +11,7 @@
 #include "core/atoms/atom.h"
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
+#include "dataview/browsers/browsers.h"
 #include "dataview/browsers/explorer.h"
 #include "dataview/console/to_patcher_owner.h"
 #include "dataview/inspector/controller.h"
@@ -142,25 +143,6 @@ void DrawerController::open_with(t_object* view)
 
 // ---- what they show -----------------------------------------------------------------------------------------------------
 
-void* new_explorer() { return class_findbyname(sym::box, sym::explorer) ? object_new(sym::box, sym::explorer) : nullptr; }
-
-Explorer* as_explorer(t_object* x)
-{
-    return x && object_class(x) == kiv::class_of<Explorer> ? static_cast<Explorer*>(x) : nullptr;
-}
-
-// The one floating explorer outlives every window.
-void show_floating_explorer(t_object* view, double x, double y)
-{
-    auto*& explorer = sym::explorer_binding->thing;
-    if (!is_object(explorer))
-        explorer = static_cast<t_object*>(new_explorer());
-    if (auto* shown = as_explorer(explorer)) {
-        shown->set_target(view, x, y);
-        shown->show(false);
-    }
-}
-
 void DrawerController::show_explorer(int32_t in_sidebar, double x, double y)
 {
     if (!in_sidebar)
@@ -285,7 +267,7 @@ void open_explorer(t_object* view, double x, double y)
 {
     auto* v = as_view(view);
     auto* drawer = drawer_controller_of(v);
-    if (drawer && v->root()->frame && v->root()->frame->drawer())
+    if (drawer && v->root()->frame && v->root()->frame->showsDrawer())
         drawer->show_explorer(true, x, y);
     else
         show_floating_explorer(v, x, y);
@@ -295,13 +277,15 @@ void open_explorer(t_object* view, double x, double y)
 
 void drawercontroller_initclass()
 {
+    // Files and scripts may name the first two, but nothing goes by them.
     static char new_patcher_shows_drawer = 1, help_patcher_shows_drawer = 1;
     preferences_defineoption(
         "newpatchershowsdrawer", "New Patcher Shows Sidebar", "Interface", &new_patcher_shows_drawer, nullptr, 0);
     preferences_defineoption(
         "helppatchershowsdrawer", "Help Patcher Shows Sidebar", "Interface", &help_patcher_shows_drawer, nullptr, 0);
     preferences_definestored("drawerwidth", "long", "Patcher Drawer Width", nullptr, "Drawer", "400");
-    class_attr_describe(object_class(sym::kiv->thing), "drawerwidth", { .marks = "invisible" });
+    for (auto* name : { "newpatchershowsdrawer", "helppatchershowsdrawer", "drawerwidth" })
+        class_attr_describe(object_class(sym::kiv->thing), name, { .marks = "invisible" });
 
     DrawerController::set_up();
     kiv::Members<t_patcherview>(kiv::class_of<t_patcherview>).on<open_inspector>("inspector");
