@@ -4,12 +4,14 @@
 //         .on<kiv::on_main_thread<&Reader::read>>("read")       // void read(t_symbol*, kiv::Atoms)
 //         .on<kiv::on_main_thread<&Reader::skip>>("skip");      // void skip(int32_t count, kiv::Optional<t_symbol*> file)
 //
-// They are answered in the order in which a thread sends them.
+// They are answered in the order in which a thread sends them. All other messages are answered at once, unless they follow one that
+// changes what they find, such as "read": kiv::in_order in the place of kiv::on_main_thread lets them wait behind it.
 #pragma once
 
 #include <kiv/box.h>
 #include <kiv/queue.h>
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 
@@ -83,19 +85,32 @@ private:
 // Calls the method at once on the main thread, and from any other thread later.
 template<auto Method> inline constexpr auto on_main_thread = DeferredMessage<Method, defer>::send;
 
+// As on_main_thread, for a message that changes what the object holds: what other threads send it meanwhile comes behind (defer_inorder).
+template<auto Method> inline constexpr auto in_order = DeferredMessage<Method, defer_inorder>::send;
+
+inline bool names_file(int32_t argc, const t_atom* argv)
+{
+    return std::any_of(argv, argv + argc, [](auto& a) { return a.type == ATOM_SYMBOL && a.s && *a.s->name; });
+}
+
 // As defer, for a message that asks the user for the file that it doesn't name. Such questions come one after another (defer_question).
 inline t_defer_element* defer_asking_for_file(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv)
 {
-    bool is_named = false;
-    for (int32_t i = 0; i < argc; ++i)
-        is_named |= argv[i].type == ATOM_SYMBOL && argv[i].s && *argv[i].s->name;
-    return (is_named ? defer : defer_question)(x, function, selector, argc, argv);
+    return (names_file(argc, argv) ? defer : defer_question)(x, function, selector, argc, argv);
 }
 
-// As on_main_thread, for such a message:
+// The same as defer_inorder. No message waits for the answer to a question.
+inline t_defer_element* defer_reading_file(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv)
+{
+    return (names_file(argc, argv) ? defer_inorder : defer_question)(x, function, selector, argc, argv);
+}
+
+// As on_main_thread and in_order, for such a message:
 //
-//     .on<kiv::asks_for_file<&Reader::read>>("read")
+//     .on<kiv::reads_file<&Notes::read>>("read")
+//     .on<kiv::asks_for_file<&Notes::write>>("write")
 template<auto Method> inline constexpr auto asks_for_file = DeferredMessage<Method, defer_asking_for_file>::send;
+template<auto Method> inline constexpr auto reads_file = DeferredMessage<Method, defer_reading_file>::send;
 
 // Lets a message declare its arguments, which the function gets as atoms, without a selector:
 //

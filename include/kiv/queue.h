@@ -31,6 +31,10 @@ void qelem_idlefree(t_qelem* q) noexcept;
 t_defer_element* defer(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
 
+// As defer, for a message that changes what x holds, such as "read": what x is sent on other threads waits behind it until the function
+// has returned, or asks the user something.
+t_defer_element* defer_inorder(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;
+
 // For a call that asks the user something. Such calls come one after another, in their order, and outside of clocks' calls; one that
 // waits already isn't queued again. On the main thread, while nobody is asked, it comes at once.
 t_defer_element* defer_question(void* x, t_gimme_function function, t_symbol* selector, int32_t argc, t_atom* argv) noexcept;

@@ -21,8 +21,8 @@ public:
     {
         constexpr int32_t read_only = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;
         kiv::Class<Buffer> c("buffer~");
-        c.on<kiv::asks_for_file<&Buffer::read>>("replace")
-            .on<kiv::asks_for_file<&Buffer::read>>("import")
+        c.on<kiv::reads_file<&Buffer::read>>("replace")
+            .on<kiv::reads_file<&Buffer::read>>("import")
             .on<kiv::asks_for_file<&Buffer::write>>("write")
             .on<kiv::on_main_thread<&Buffer::open>>("open")
             .raw<&Buffer::show>("dblclick")

@@ -19,6 +19,11 @@ struct CoreHooks {
         t_atom* argv) = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) {
         kiv::call(function, x, s, t_word(argc), argv);
     };
+    // As call_later; x's next messages from other threads wait behind it.
+    void (*call_in_order)(t_object* x, t_method function, t_symbol* s, int32_t argc,
+        t_atom* argv) = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) {
+        kiv::call(function, x, s, t_word(argc), argv);
+    };
     // Whether messages run on more threads than the main one.
     bool (*is_multithreaded)() = [] { return false; };
     // The message debugger has halted the program: serves events until the user lets it go on; false when it ends instead.

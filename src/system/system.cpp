@@ -52,6 +52,9 @@ void set_core_hooks()
     hooks.call_later = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) {
         defer_low(x, reinterpret_cast<t_gimme_function>(function), s, argc, argv);
     };
+    hooks.call_in_order = [](t_object* x, t_method function, t_symbol* s, int32_t argc, t_atom* argv) {
+        defer_inorder(x, reinterpret_cast<t_gimme_function>(function), s, argc, argv);
+    };
     watch_posts();
 }
 

@@ -11,6 +11,7 @@
 #include "core/classes/class.h"
 #include "core/messages/delivery.h"
 #include "core/messages/dispatch.h"
+#include "core/messages/held_messages.h"
 #include "core/messages/message_stack.h"
 #include "core/messages/stack_guard.h"
 #include "core/object/object_range.h"
@@ -88,8 +89,8 @@ void notify_monitors(const Connection& connection, t_symbol* selector, int32_t a
             object_method(monitor, sym::monitor, selector, argc, argv);
 }
 
-// The slow path of a send: after an overflow somewhere, with monitored cords, while connections are marked as removed, and for a thread's
-// first message.
+// The slow path of a send: after an overflow somewhere, with monitored cords, while connections are marked as removed or a box's messages
+// are held, and for a thread's first message.
 template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Deliver deliver)
 {
     list_this_thread();
@@ -131,7 +132,10 @@ template<class Notify, class Deliver>
 template<class Deliver>
 [[gnu::noinline]] t_word send_monitored(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* argv, Deliver deliver)
 {
-    return send_traced(o, selector, argc, argv, notify_monitors, deliver);
+    return send_traced(o, selector, argc, argv, notify_monitors, [=](const Connection& c, t_symbol* type) {
+        if (!is_held(c.receiver, selector, argc, argv))
+            deliver(c, type);
+    });
 }
 
 [[gnu::always_inline]] inline bool must_look_around()
@@ -216,9 +220,10 @@ t_word outlet_anything(t_outlet* o, t_symbol* selector, int32_t argc, t_atom* ar
     return send(o, deliver);
 }
 
+// The sender needs the answer at once, so this message is never held.
 t_word outlet_sendselector(t_outlet* o, t_symbol* selector) noexcept
 {
-    return send_monitored(o, selector, 0, nullptr, [=](const Connection& c, t_symbol*) {
+    return send_traced(o, selector, 0, nullptr, notify_monitors, [=](const Connection& c, t_symbol*) {
         if (auto* entry = typedmess_lookup(c.receiver, selector, true))
             typedmess_callmethod(nullptr, 0, entry, selector, c.receiver);
     });

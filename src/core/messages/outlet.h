@@ -91,5 +91,5 @@ void set_up_inlets();
 void set_up_proxies();
 
 // Not 0 while a send must look around before it delivers: a thread is unwinding from an overflow or a patcher is silenced,
-// a cord is monitored, connections are marked as removed, or messages are traced.
+// a cord is monitored, connections are marked as removed, a box's messages are held, or messages are traced.
 extern std::atomic<uint32_t> attention;

@@ -26,6 +26,7 @@ struct Extra {
     std::atomic<int32_t> references = 1;
     std::atomic<uint32_t> flags = 0;
     std::atomic<int32_t> keepers = 0;            // works that go on with the object, whoever frees it (KeptObject in object.h)
+    std::atomic<int32_t> held_messages = 0;      // how many calls other threads' messages wait for (held_messages.h)
     std::atomic<t_method> notify = nullptr;      // null: not looked up; method_false: there is none
     std::atomic<t_hashtab*> attributes = nullptr;
     std::atomic<t_object*> patcher = nullptr;

@@ -328,12 +328,13 @@ bool t_dict::find_coll(t_symbol* coll, t_coll_data*& data)
     return false;
 }
 
-// Defers a method when this is not the main thread, which alone makes boxes and frees collections.
+// Defers a method when this is not the main thread, which alone makes boxes, frees collections and reads files. The next messages wait
+// behind it.
 bool t_dict::is_deferred(t_method method, t_symbol* argument)
 {
     if (on_main_thread())
         return false;
-    hooks.call_later(this, method, argument, 0, nullptr);
+    hooks.call_in_order(this, method, argument, 0, nullptr);
     return true;
 }
 

@@ -80,7 +80,7 @@ private:
     bool read_found(const char* name, t_pathid path, uint32_t type);
     bool read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header);
     bool read_text(MidiSequence& sequence, const char* name, t_pathid path);
-    template<void (Sequencer::*Method)(kiv::Atoms)> void on_main_thread(kiv::Atoms atoms);
+    template<void (Sequencer::*Method)(kiv::Atoms), auto Defer> void on_main_thread(kiv::Atoms atoms);
 
     void (*m_put)(Sequencer* x, int32_t byte);
     void (*m_done)(Sequencer* x);

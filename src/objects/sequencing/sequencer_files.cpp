@@ -20,17 +20,17 @@ static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::
                           text_file = kiv::file_type("TEXT");
 static constexpr uint32_t readable[] = { track_file, midi_file, text_file };
 
-template<void (Sequencer::*Method)(kiv::Atoms)> void Sequencer::on_main_thread(kiv::Atoms atoms)
+template<void (Sequencer::*Method)(kiv::Atoms), auto Defer> void Sequencer::on_main_thread(kiv::Atoms atoms)
 {
     auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
         (static_cast<Sequencer*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
     };
-    kiv::defer_asking_for_file(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+    Defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
 }
 
-void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file>(atoms); }
-void Sequencer::write(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::write_file>(atoms); }
-void Sequencer::dump() { on_main_thread<&Sequencer::dump_file>({}); }
+void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file, kiv::defer_reading_file>(atoms); }
+void Sequencer::write(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::write_file, kiv::defer_asking_for_file>(atoms); }
+void Sequencer::dump() { on_main_thread<&Sequencer::dump_file, kiv::defer_asking_for_file>({}); }
 
 // ---- reading -----------------------------------------------------------------------------------------------------
 void Sequencer::read_file(kiv::Atoms atoms)

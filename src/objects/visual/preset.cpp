@@ -285,18 +285,24 @@ void PresetBox::set_slots(const std::vector<PresetSlots::Slot>& slots)
 }
 
 // ---- files -------------------------------------------------------------------------------------------------------
-template<void (PresetBox::*Method)(kiv::Atoms)> void PresetBox::on_main_thread(t_symbol* selector, kiv::Atoms atoms)
+template<void (PresetBox::*Method)(kiv::Atoms), auto Defer> void PresetBox::on_main_thread(t_symbol* selector, kiv::Atoms atoms)
 {
     if (send_to_storage(selector, atoms))
         return;
     auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
         (static_cast<PresetBox*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
     };
-    kiv::defer_asking_for_file(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
+    Defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
 }
 
-void PresetBox::read(t_symbol* selector, kiv::Atoms atoms) { on_main_thread<&PresetBox::read_file>(selector, atoms); }
-void PresetBox::write(t_symbol* selector, kiv::Atoms atoms) { on_main_thread<&PresetBox::write_file>(selector, atoms); }
+void PresetBox::read(t_symbol* selector, kiv::Atoms atoms)
+{
+    on_main_thread<&PresetBox::read_file, kiv::defer_reading_file>(selector, atoms);
+}
+void PresetBox::write(t_symbol* selector, kiv::Atoms atoms)
+{
+    on_main_thread<&PresetBox::write_file, kiv::defer_asking_for_file>(selector, atoms);
+}
 
 static constexpr uint32_t json_file = kiv::file_type("JSON");
 

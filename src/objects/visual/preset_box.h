@@ -50,7 +50,7 @@ private:
     // ---- files and the storage object
     void read_file(kiv::Atoms atoms);
     void write_file(kiv::Atoms atoms);
-    template<void (PresetBox::*Method)(kiv::Atoms)> void on_main_thread(t_symbol* selector, kiv::Atoms atoms);
+    template<void (PresetBox::*Method)(kiv::Atoms), auto Defer> void on_main_thread(t_symbol* selector, kiv::Atoms atoms);
     t_object* storage() const { return m_storage.get(); }
     bool send_to_storage(t_symbol* selector, kiv::Atoms atoms);      // false when there is no storage object
     void bind(t_symbol* name);

@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/hooks.h"
+#include "core/messages/held_messages.h"
 #include "core/object/extra.h"
 #include "core/text/translation.h"
 #include "system/events/event_context.h"
@@ -151,7 +152,20 @@ void unset_queue_elements(t_object* owner)
 
 struct t_defer_element : StoredCall {
     t_qelem element;
+    Extra* holding;      // whose messages wait for this call; null for most calls
 };
+
+static void end_holding(t_defer_element* call)
+{
+    if (auto* x = std::exchange(call->holding, nullptr))
+        let_messages_pass(x);
+}
+
+static void drop_deferred(void* argument)
+{
+    end_holding(static_cast<t_defer_element*>(argument));
+    sysmem_freeptr(argument);
+}
 
 static void call_deferred(void* argument)
 {
@@ -159,19 +173,27 @@ static void call_deferred(void* argument)
     if (auto* context = eventcontext_get(); context && context->object == call)
         context->object = call->x;
     call->call();
-    sysmem_freeptr(call);
+    drop_deferred(call);
+}
+
+void let_messages_pass_while_waiting(void* argument, void (*function)(void*))
+{
+    if (function == call_deferred)
+        end_holding(static_cast<t_defer_element*>(argument));
 }
 
 enum class Place { FRONT, END };
 
-static t_defer_element* defer_to(
-    ElementQueue& queue, Place place, void* x, t_gimme_function function, t_symbol* selector, int32_t argc, const t_atom* argv)
+static t_defer_element* defer_to(ElementQueue& queue, Place place, void* x, t_gimme_function function, t_symbol* selector,
+    int32_t argc, const t_atom* argv, bool is_holding = false)
 {
     auto* call = store_call<t_defer_element>(x, function, selector, argc, argv);
     if (!call)
         return nullptr;
-    call->element = { call, call_deferred, sysmem_freeptr };
+    call->element = { call, call_deferred, drop_deferred };
     auto* owner = selector == sym::idlepriority ? nullptr : make_extra(x);
+    if (is_holding && owner)
+        hold_messages(call->holding = owner);
     {
         Locked lock(region);
         if (give_to(owner, &call->element)) {
@@ -179,7 +201,7 @@ static t_defer_element* defer_to(
             return call;
         }
     }
-    sysmem_freeptr(call);
+    drop_deferred(call);
     return nullptr;
 }
 
@@ -209,6 +231,14 @@ t_defer_element* defer(void* x, t_gimme_function function, t_symbol* s, int32_t 
 t_defer_element* defer_medium(void* x, t_gimme_function function, t_symbol* s, int32_t argc, t_atom* argv) noexcept
 {
     return defer(x, function, s, argc, argv);
+}
+
+t_defer_element* defer_inorder(void* x, t_gimme_function function, t_symbol* s, int32_t argc, t_atom* argv) noexcept
+{
+    if (!on_main_thread())
+        return defer_to(main_queue, Place::END, x, function, s, argc, argv, true);
+    function(x, s, argc, argv);
+    return nullptr;
 }
 
 // ---- what follows from a change --------------------------------------------------------------------------------------

@@ -49,5 +49,8 @@ template<auto Function, class T> void follow(T* x, t_symbol* what = nullptr)
     follow(x, call, what);
 }
 
+// For calls in progress that wait for the user: the messages that they hold (defer_inorder) go on meanwhile.
+void let_messages_pass_while_waiting(void* argument, void (*function)(void* argument));
+
 void unset_queue_elements(t_object* owner);
 void set_up_queues();

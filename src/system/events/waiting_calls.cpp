@@ -6,6 +6,7 @@
 
 #include "core/base/critical.h"
 #include "core/base/thread_state.h"
+#include "system/events/main_queue.h"
 
 using Call = std::pair<void*, void (*)(void*)>;
 
@@ -16,6 +17,8 @@ static auto& calls = *new std::vector<Call>;
 CallsWait::CallsWait()
     : m_innermost(std::exchange(CallInProgress::s_innermost, nullptr))
 {
+    for (auto* call = m_innermost; call; call = call->m_outer)
+        let_messages_pass_while_waiting(call->m_argument, call->m_function);
     Locked lock(region);
     for (auto* call = m_innermost; call; call = call->m_outer, ++m_count)
         calls.emplace_back(call->m_argument, call->m_function);

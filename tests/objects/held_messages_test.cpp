@@ -1,0 +1,81 @@
+// What a clock sends a box behind a message that waits for the main thread, such as "read", finds what that one has brought.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <thread>
+
+#include "core/atoms/known_symbols.h"
+#include "core/messages/outlet.h"
+#include "support/boxes.h"
+#include "support/file_tree.h"
+#include "support/support.h"
+#include "system/events/event_context.h"
+#include "system/events/main_queue.h"
+#include "system/scheduler/scheduler.h"
+
+namespace {
+
+class HeldMessages : public testing::Test {
+protected:
+    HeldMessages()
+    {
+        start_core();
+        Box("t b").send("bang");      // makes the classes that Box needs
+        tree.write("notes.txt", "0 144 60 64;\n");
+        tree.write("words.json", R"({"me": "new"})");
+    }
+
+    // As a clock does with overdrive.
+    static std::string send_from_clock(Box& box, const std::string& messages)
+    {
+        std::string heard;
+        std::thread([&] {
+            EventContext context(EVENTCONTEXT_SCHEDULER, nullptr);
+            heard = box.send(messages);
+        }).join();
+        return heard;
+    }
+    static std::string heard_on_main_thread(Box& box)
+    {
+        for (int pass = 0; pass < 3; ++pass)
+            sched_servicequeue();
+        sched_tick(std::floor(clock_gettime()) + 1);
+        return box.heard();
+    }
+
+    FileTree tree;
+};
+
+TEST_F(HeldMessages, FindWhatWasRead)
+{
+    struct {
+        const char *box, *before, *messages, *at_once, *later;
+    } cases[] = {
+        { "seq", "", "read FOLDER/notes.txt; start", "", "[0] 144; [0] 60; [0] 64; [1] bang" },
+        { "dict", "set me old", "read FOLDER/words.json; get me; [1] dictionary none; getkeys", "", "[1] me new; [2] me" },
+        { "dict", "set me old", "get me; read; get me", "[1] me old; [1] me old", "" },      // a question may stay open for long
+        { "dict", "set me old", "write FOLDER/old.json; get me", "[1] me old", "" },
+    };
+    for (auto& c : cases) {
+        Box box(c.box);
+        if (*c.before)
+            box.send(c.before);
+        std::string messages = c.messages;
+        if (auto place = messages.find("FOLDER"); place != messages.npos)
+            messages.replace(place, 6, tree.name);
+        EXPECT_EQ(send_from_clock(box, messages), c.at_once) << c.box << " <- " << c.messages;
+        EXPECT_EQ(heard_on_main_thread(box), c.later) << c.box << " <- " << c.messages;
+        EXPECT_EQ(attention, 0u);
+    }
+}
+
+TEST_F(HeldMessages, GoWithTheirBox)
+{
+    auto dict = std::make_unique<Box>("dict");
+    send_from_clock(*dict, "read " + tree.name + "/words.json; get me");
+    EXPECT_NE(attention, 0u);
+    dict.reset();
+    EXPECT_EQ(attention, 0u);
+}
+
+}
