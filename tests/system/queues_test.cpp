@@ -93,17 +93,32 @@ TEST_F(Queues, CallEachElementOnce)
     EXPECT_EQ("a ", take());
 }
 
-TEST_F(Queues, CallTenInAPass)
+TEST_F(Queues, CallAllThatWaitInAPass)
 {
     std::vector<Queued*> all;
     for (int i = 0; i < 15; ++i)
         all.push_back(kiv::make<Queued>(std::to_string(i).c_str()));
-    for (auto* x : all)
-        x->element.set();
+    auto set_all = [&] {
+        for (auto* x : all)
+            x->element.set();
+    };
+    set_all();
     EXPECT_FALSE(sched_idledequeue());
-    EXPECT_EQ("0 1 2 3 4 5 6 7 8 9 ", take());
+    all[14]->action = [&] { all[14]->element.set(); };
+    EXPECT_EQ("0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 ", take());
     EXPECT_TRUE(sched_idledequeue());
-    EXPECT_EQ("10 11 12 13 14 ", take());
+    all[14]->action = {};
+    EXPECT_EQ("14 ", take());
+
+    set_all();
+    all[3]->action = [] { systhread_sleep(20); };      // windows must not stand still for the others, too
+    EXPECT_EQ("0 1 2 3 ", take());
+
+    int32_t usual;
+    sched_setqueuethrottle(5, &usual);
+    EXPECT_EQ("4 5 6 7 8 ", take());
+    sched_setqueuethrottle(usual, &usual);
+    EXPECT_EQ("9 10 11 12 13 14 ", take());
 }
 
 TEST_F(Queues, ForgetWhatBelongsToAFreedObject)

@@ -51,7 +51,11 @@ static constinit ElementQueue main_queue;
 static constinit ElementQueue redraw_queue;
 static constinit ElementQueue question_queue;
 
-static std::atomic<int32_t> queue_throttle = 10;
+// How many elements of the usual queue a pass calls at most. This number stands in every preferences file and limits nothing: then a pass
+// calls all that waited when it began, or would, if that took longer than windows can stand still.
+static constexpr int32_t no_throttle = 10;
+static constexpr double longest_pass = 5;      // milliseconds
+static std::atomic<int32_t> queue_throttle = no_throttle;
 
 static int32_t number_to_call(const ElementQueue& queue, int32_t most)
 {
@@ -408,6 +412,16 @@ void call_first(ElementQueue& queue)
     }
 }
 
+void call_all_that_wait()
+{
+    int32_t throttle = queue_throttle;
+    bool is_limited = throttle != no_throttle;
+    double end = raw_time() + longest_pass;
+    for (int32_t i = number_to_call(main_queue, is_limited ? throttle : INT32_MAX); i > 0 && (is_limited || raw_time() < end);
+         --i)
+        call_first(main_queue);
+}
+
 void ask_next()
 {
     auto next = waits_for_user == 0 ? take_first(question_queue) : std::nullopt;
@@ -438,8 +452,7 @@ void sched_servicequeue()
     Busy calling(this_thread.contexts);      // boxes whose elements leave the queue stay readable
     is_in_queue = true;
     evnum_incr();
-    for (int32_t i = number_to_call(main_queue, queue_throttle); i > 0; --i)
-        call_first(main_queue);
+    call_all_that_wait();
     ask_next();
     is_in_queue = false;
 }
