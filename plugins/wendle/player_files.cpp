@@ -19,7 +19,7 @@ static double number_in(kiv::Atoms atoms, size_t index)
     return index < atoms.size() && atoms[index].type == ATOM_FLOAT && std::isfinite(atoms[index].f) ? atoms[index].f : 0;
 }
 
-// A message that changes what cue 1 plays. Cue numbers that follow it from another thread wait until it is done.
+// A message that changes what a cue number plays. Those that follow it from another thread wait until it is done.
 template<auto Method> void Player::change_file(t_symbol* selector, kiv::Atoms atoms)
 {
     auto change = [](void* x, t_symbol* selector, int32_t argc, t_atom* argv) {
@@ -192,7 +192,7 @@ void Player::play_between(double start_time, double end_time)
 
 void Player::add_file_messages(kiv::Class<Player>& c)
 {
-    using kiv::gimme_method, kiv::on_main_thread, kiv::with_atoms;
+    using kiv::gimme_method, kiv::with_atoms;
     using Symbol = kiv::Optional<t_symbol*>;
     using Long = kiv::Optional<int32_t>;
     using Float = kiv::Optional<double>;
@@ -202,11 +202,11 @@ void Player::add_file_messages(kiv::Class<Player>& c)
         .on<with_atoms<gimme_method<&Player::change_file<&Player::set_channels>>, Long>>("srcchans")
         .on<with_atoms<gimme_method<&Player::change_file<&Player::set_offset>>, Long>>("offset")
         .on<with_atoms<gimme_method<&Player::change_file<&Player::set_sample_type>>, Symbol, Long>>("samptype")
-        .on<with_atoms<on_main_thread<&Player::close_file>, Symbol>>("fclose")
-        .on<with_atoms<on_main_thread<&Player::seek>, double, Float>>("seek")
-        .on<with_atoms<on_main_thread<&Player::seek_fraction>, double>>("pos")
-        .on<on_main_thread<&Player::preload>>("preload")
-        .on<on_main_thread<&Player::clear>>("clear")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::close_file>>, Symbol>>("fclose")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::seek>>, double, Float>>("seek")
+        .on<with_atoms<gimme_method<&Player::change_file<&Player::seek_fraction>>, double>>("pos")
+        .on<&Player::change_file<&Player::preload>>("preload")
+        .on<&Player::change_file<&Player::clear>>("clear")
         .raw<gimme_method<&Player::seek>>("seekgimme")
         .raw<gimme_method<&Player::preload>>("dopreload");
 }

@@ -7,10 +7,12 @@
 #include <cmath>
 #include <filesystem>
 #include <random>
+#include <thread>
 
 #include "core/text/atom_text.h"
 #include "support/player_stage.h"
 #include "support/sound_files.h"
+#include "system/events/event_context.h"
 #include "wendle/playback.h"
 
 using namespace sound_files;
@@ -133,6 +135,31 @@ TEST(Player, PlaysCuesLoopsAndSpeedsFrameForFrame)
         for (int channel : { 0, 1 })
             EXPECT_TRUE(same(heard[channel], expected(c.heard, count, length, channel))) << c.messages;
         EXPECT_EQ(stage.ear->bangs, c.bangs) << c.messages;
+        EXPECT_EQ(posted(), Lines {}) << c.messages;
+    }
+}
+
+// The main thread opens and reads files. Cue numbers wait for it.
+TEST(Player, PlaysWhatAClockHasJustPrepared)
+{
+    constexpr int length = 120000, count = 3000;
+    const struct {
+        const char* messages;
+        std::vector<Stretch> heard;
+    } cases[] = {
+        { "open a.wav, 1", { { 0, length } } },
+        { "open a.wav, preload 2 10 30, 2", { { 441, 1323 } } },
+        { "open a.wav, seek 1000, 0", {} },
+    };
+    for (auto& c : cases) {
+        PlayerStage stage("2 20160");
+        stage.files.write("a.wav", wave(counting(length, 2), 2));
+        std::thread([&] {
+            EventContext context(EVENTCONTEXT_SCHEDULER, nullptr);
+            stage.send(c.messages);
+        }).join();
+        milf_idle();
+        EXPECT_TRUE(same(stage.render(count)[0], expected(c.heard, count, length))) << c.messages;
         EXPECT_EQ(posted(), Lines {}) << c.messages;
     }
 }
