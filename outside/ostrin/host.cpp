@@ -15,12 +15,14 @@
 #include <kiv/atomtext.h>
 #include <kiv/clock.h>
 #include <kiv/contents.h>
+#include <kiv/deferred.h>
 #include <kiv/dictionary.h>
 #include <kiv/fileformat.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
 #include <kiv/translation.h>
 
+#include <atomic>
 #include <cstdio>
 #include <string>
 #include <utility>
@@ -90,6 +92,7 @@ public:
             return;
         }
         m_file = file;
+        m_will_open = true;
         m_opening.set();
     }
 
@@ -104,12 +107,14 @@ private:
             return;
         if (std::exchange(is_opening, true)) {
             object_error(this, "a device can't be a host");
+            m_will_open = false;
             return;
         }
         if (m_device.open(file.c_str(), m_folder, m_type))
             begin();
         else
             object_error(this, "%s is no patcher", file.c_str());
+        m_will_open = false;
         is_opening = false;
     }
 
@@ -170,6 +175,8 @@ private:
     {
         static auto *modulate = gensym("modulate"), *modulation = gensym("setmodulationvalue");
         static auto* automation = gensym("setautomationvalue");
+        if (m_will_open && !systhread_ismainthread())      // a clock has begun while this patcher loads
+            return kiv::in_order<&Host::set_value>(this, selector, int32_t(atoms.size()), atoms.data());
         if (systhread_ismainthread())
             open();
         if (int32_t index = index_in(atoms); index >= 0)
@@ -243,8 +250,10 @@ private:
     void restore(kiv::Atoms atoms)
     {
         auto text = atoms.empty() ? m_saved : text_of(atoms);
-        if (object_method(m_device.hub(), gensym("restoreparamsfromjson"), text.c_str()) != 0)
-            object_error(this, text.empty() ? "nothing was saved" : "the text to restore is no JSON dictionary");
+        if (text.empty())
+            object_error(this, "nothing was saved");
+        else if (object_method(m_device.hub(), gensym("restoreparamsfromjson"), text.c_str()) != 0)
+            object_error(this, "the text to restore is no JSON dictionary");
     }
 
     void set_theme(kiv::Atoms atoms)
@@ -274,6 +283,7 @@ private:
 
     t_outlet* m_out;
     std::string m_file;      // until it is opened
+    std::atomic<bool> m_will_open = false;
     t_pathid m_folder = 0;
     uint32_t m_type = 0;
     std::string m_saved;
