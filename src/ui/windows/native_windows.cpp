@@ -13,6 +13,7 @@
 #include "graphics/drawing/display.h"
 #include "graphics/images/file_icons.h"
 #include "ui/dialogs/modality.h"
+#include "ui/windows/color_maps.h"
 #include "ui/windows/floating_windows.h"
 #include "ui/windows/popup_holder.h"
 #include "ui/windows/screen_changes.h"
@@ -265,6 +266,7 @@ void native_windows_init()
     xlib->xSetWMName = set_name;
     xlib->xMapWindow = map_window;
     xlib->xSetInputFocus = set_input_focus;
+    color_maps_init();
     window_pictures_init();
     keep_input_in_order();
     follow_stacking_order();
