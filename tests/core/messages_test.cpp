@@ -264,6 +264,20 @@ TEST_F(Messages, EndAtInletsThatExpectAnother)
     EXPECT_EQ((Texts { "- external object error:", "inlet 10 out of range" }), posted());
 }
 
+// Extra data in a field of the class needs no place among the inlets.
+TEST_F(Messages, EnterALeftmostInletThatIsCounted)
+{
+    struct Owner : kiv::Object {
+        void* extra_data;
+    };
+    class_obexoffset_set(kiv::Class<Owner>("test.owner").get(), sizeof(t_object));
+    auto* x = kiv::make<Owner>();
+    EXPECT_EQ(1, inlet_count(x));
+    EXPECT_EQ(x, inlet_nth(x, 0));
+    EXPECT_EQ(nullptr, inlet_nth(x, 1));
+    object_free(x);
+}
+
 TEST_F(Messages, TellTheProxyTheyCameThrough)
 {
     // The second inlet's message comes back into the first and the leftmost one before it is over.

@@ -83,8 +83,9 @@ void* inlet_to(t_inlet* i, void* receiver) noexcept { return i->receiver = stati
 
 // ---- asking -------------------------------------------------------------------------------------------------------------
 
-// An object that carries extra data but has no inlet of its own beyond the leftmost answers as if it had none at all.
-static bool reports_no_inlets(const t_object* x) { return !x->inlets && extra_of(x); }
+// An object that carries extra data but has no inlet of its own beyond the leftmost answers as if it had none at all, unless its class
+// keeps that data in a field.
+static bool reports_no_inlets(const t_object* x) { return !x->inlets && extra_of(x) && class_of(x)->obex_offset == 0; }
 
 void* inlet_nth(void* word, int32_t index) noexcept
 {
