@@ -310,6 +310,11 @@ TEST_F(Schedulers, HaveTheirOwnTime)
     scheduler_shift(own, 1000);
     EXPECT_FALSE(fires_at(1119));
     EXPECT_TRUE(fires_at(1120));
+    EXPECT_FALSE(fires_at(500));      // back, as a timeline that goes round
+    clock_delay(c, 10);
+    EXPECT_FALSE(fires_at(509));
+    EXPECT_TRUE(fires_at(510));
+    EXPECT_FALSE(fires_at(1120));
 
     clock_fset2(c, now + 2000, 5);
     object_attr_setlong(own, gensym("chaintoglobal"), 1);

@@ -257,6 +257,32 @@ void call_polled(t_scheduler* x)
     critical_exit(&queue.region);
 }
 
+// A run of a scheduler. While a clock's call waits for the user others come on the same thread, and the time is theirs then.
+class Run {
+public:
+    explicit Run(const t_scheduler* x)
+        : m_scheduler(x)
+        , m_outer(std::exchange(s_innermost, this))
+    {
+    }
+    ~Run()
+    {
+        s_innermost = m_outer;
+        for (auto* run = m_outer; run; run = run->m_outer)
+            run->m_is_overtaken |= run->m_scheduler == m_scheduler;
+    }
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
+    bool is_overtaken() const { return m_is_overtaken; }
+
+private:
+    const t_scheduler* m_scheduler;
+    Run* m_outer;
+    bool m_is_overtaken = false;
+    static inline constinit thread_local Run* s_innermost = nullptr;
+};
+
 bool drop_when_stopped(t_scheduler* x)
 {
     if (!is_scheduler_stopped) [[likely]]
@@ -291,7 +317,8 @@ void sched_tick(double until)
         return;
     list_this_thread();
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
-    static double now;                       // of the newest tick: others come while a clock's call waits for the user
+    Run run(x);
+    static double now;      // of the newest tick: others come while a clock's call waits for the user
     now = until;
     show_time(x, now);
     evnum_incr();
@@ -324,6 +351,7 @@ void scheduler_run(t_scheduler* x, double until) noexcept
         return;
     list_this_thread();
     Busy calling(this_thread.contexts);      // this keeps the scheduler, too, when one of its clocks frees it
+    Run run(x);
     evnum_incr();
     auto* outer = scheduler_set(x);
     call_polled(x);
@@ -336,7 +364,8 @@ void scheduler_run(t_scheduler* x, double until) noexcept
         if (!had_clock)
             break;
     }
-    show_time(x, std::max(until, x->time.load()));      // a later run has come while a clock's call waited for the user
+    if (!run.is_overtaken())
+        show_time(x, until);      // which may be an earlier one, as when a timeline goes round
     scheduler_set(outer);
     critical_exit(run_region);
 }
