@@ -83,6 +83,24 @@ TEST(DatesInText, KnowYesterday)
         EXPECT_STREQ(each.expected, name_of_day(each.today, each.date));
 }
 
+TEST(DatesInText, HaveTheUsersHours)
+{
+    struct {
+        const char *format, *twelve_hours, *expected;
+    } cases[] {
+        { "%r", "%I:%M:%S %p", "%I:%M %p" },
+        { "%I:%M:%S %p", "", "%I:%M %p" },
+        { "%p %I.%M.%S", "", "%p %I.%M" },
+        { "%H.%M.%S", "", "%H.%M" },
+        { "%H h %M min %S s", "", "%H:%M" },
+        { "%H時%M分%S秒", "", "%H:%M" },
+        { "%T", "%I:%M:%S %p", "%H:%M" },
+        { "", "", "%H:%M" },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(without_seconds(c.format, c.twelve_hours), c.expected) << c.format;
+}
+
 TEST(DatesInText, AreWritten)
 {
     time_t now = time(nullptr);

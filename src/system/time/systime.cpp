@@ -1,5 +1,7 @@
 #include <kiv/systime.h>
 
+#include <langinfo.h>
+
 #include <algorithm>
 #include <clocale>
 #include <cstdio>
@@ -93,17 +95,41 @@ const char* name_of_day(const t_datetime& today, const t_datetime& date)
     return is_same(date_of(before, 0)) ? "Yesterday" : nullptr;
 }
 
-// The date in the user's own locale, which the rest of the program ignores.
-static std::string short_date(const t_datetime& date)
+std::string without_seconds(std::string format, const char* twelve_hours)
+{
+    constexpr const char* usual = "%H:%M";
+    if (format == "%r")
+        format = twelve_hours;
+    size_t seconds = format.find("%S"), end = seconds + 2;
+    if (seconds == format.npos
+        || (end < format.size() && format.compare(end, 2, " %") != 0))      // "%T", or a word for them follows
+        return usual;
+    size_t begin = format.find_last_not_of(":. ", seconds - 1) + 1;
+    return format.erase(begin, end - begin);
+}
+
+// The user's own locale, which the rest of the program ignores.
+static locale_t users_locale()
 {
     static const locale_t users = newlocale(LC_TIME_MASK | LC_CTYPE_MASK, "", nullptr);
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return users ? users : plain;
+}
+
+static std::string written(const t_datetime& date, const char* format, const char* otherwise)
+{
     tm fields = fields_of(date);
     char text[200];
-    size_t length = strftime_l(text, sizeof text, "%x", &fields, users ? users : plain);
-    if (length == 0 || !charset_isvalidutf8(text, int32_t(length), nullptr))
-        return R"(????-??-??)";
-    return { text, length };
+    size_t length = strftime_l(text, sizeof text, format, &fields, users_locale());
+    return length > 0 && charset_isvalidutf8(text, int32_t(length), nullptr) ? std::string(text, length) : otherwise;
+}
+
+static std::string short_date(const t_datetime& date) { return written(date, "%x", R"(????-??-??)"); }
+
+static std::string short_time(const t_datetime& date)
+{
+    auto format = without_seconds(nl_langinfo_l(T_FMT, users_locale()), nl_langinfo_l(T_FMT_AMPM, users_locale()));
+    return written(date, format.c_str(), R"(??:??)");
 }
 
 // Copies as much as fits, but no half character.
@@ -127,7 +153,5 @@ void sysdateformat_formatdatetime(t_datetime* date, int32_t flags, int32_t, char
     t_datetime today;
     systime_datetime(&today);
     auto* day = flags & SYSDATEFORMAT_RELATIVE ? name_of_day(today, *date) : nullptr;
-    char time[20];
-    snprintf(time, sizeof time, " %02d:%02d", date->hour, date->minute);
-    copy_text((day ? day : short_date(*date)) + time, text, size_t(size));
+    copy_text((day ? day : short_date(*date)) + ' ' + short_time(*date), text, size_t(size));
 }
