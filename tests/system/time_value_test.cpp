@@ -8,6 +8,7 @@
 #include <kiv/time.h>
 
 #include <cmath>
+#include <functional>
 #include <string>
 
 #include "core/atoms/atom.h"
@@ -137,7 +138,12 @@ constexpr int32_t place_flags = TIMEVALUE_CLOCKS | TIMEVALUE_POSITION | TIMEVALU
 class Beater : public kiv::Object {
 public:
     static Beater* create() { return kiv::make<Beater>(); }
-    Beater()
+    explicit Beater(bool has_times = true)
+    {
+        if (has_times)
+            make_times();
+    }
+    void make_times()
     {
         auto tick = +[](void* x, int32_t) { static_cast<Beater*>(x)->beat(); };
         auto pass = +[](void* x) { ++calls, ++static_cast<Beater*>(x)->passed; };
@@ -239,6 +245,16 @@ TEST_F(TimeValues, AreAttributes)
     object_attr_attr_getvalueof(x, sym::quantize, sym::units, &count, &atom);
     EXPECT_EQ(gensym("ticks bars.beats.units notevalues"), value.s);
     EXPECT_EQ(nullptr, class_attr_get(c, gensym("lookahead.")));
+
+    set(sym::position, "2.1.0");
+    set(sym::position, "-5 ticks");
+    EXPECT_EQ("2 1 0 bbu", get("position"));
+
+    auto* typed = kiv::make<Beater>(false);      // its attributes come before its times
+    object_attr_setsym(typed, sym::transport, gensym("test.typed"));
+    typed->make_times();
+    EXPECT_STREQ(object_attr_getsym(typed, sym::transport)->name, "test.typed");
+    object_free(typed);
 }
 
 TEST_F(TimeValues, BeatInEveryUnit)
@@ -294,6 +310,21 @@ TEST_F(TimeValues, LimitHowOftenTheyTick)
         time_schedule_limit(x->interval, nullptr);
         EXPECT_EQ(0, pass(99));
         EXPECT_EQ(1, pass(500));
+
+        // What waits may be dropped.
+        auto* other = gensym("test.limited");
+        for (auto drop : std::initializer_list<std::function<void()>> { [&] { time_stop(x->interval); },
+                 [&] { set(sym::transport, other->name), itm_resume(time_getitm(x->interval)); } }) {
+            for (int i = 0; i < 2; ++i)
+                time_schedule_limit(x->interval, nullptr);
+            drop();
+            pass(200);
+            x->beats = 0;
+            time_schedule_limit(x->interval, nullptr);
+            EXPECT_EQ(1, x->beats) << interval;
+            pass(200);
+        }
+        set(sym::transport, "internal");
     }
 }
 

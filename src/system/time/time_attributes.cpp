@@ -54,19 +54,16 @@ void set_defers(t_object* owner, t_attribute* a, kiv::Atoms value)
         time->defer = is_on(value);
 }
 
-t_symbol* transport_name(t_object* owner, t_attribute* a)
+// The transport is the owner's, who may have it before his times.
+t_symbol* transport_name(t_object* owner, t_attribute*)
 {
-    auto* time = time_of(owner, a);
-    if (!time)
+    auto* all = time_interface(owner);
+    if (!all)
         return sym::empty;
-    auto* name = time_interface(time->owner)->transport->name;
+    auto* name = all->transport->name;
     return name == sym::master_clock ? sym::default_mark : name;
 }
-void set_transport(t_object* owner, t_attribute* a, kiv::Atoms name)
-{
-    if (auto* time = time_of(owner, a))
-        change_transport(time->owner, symbol_at(name, 0));
-}
+void set_transport(t_object* owner, t_attribute*, kiv::Atoms name) { change_transport(owner, symbol_at(name, 0)); }
 
 t_symbol* event_list(t_object* owner, t_attribute* a)
 {

@@ -173,6 +173,8 @@ void t_time::set(int32_t argc, const t_atom* argv)
     ParsedTime given;
     if (!transport || !parse_time(transport, argc, argv, flags, given))
         return;
+    if (flags & TIMEVALUE_POSITION && (given.ticks < 0 || given.milliseconds < 0))      // no transport ever gets there
+        return;
     ticks = given.ticks;
     milliseconds = given.milliseconds;
     unit = given.unit;
@@ -367,12 +369,15 @@ void time_stop(t_time* x) noexcept
     itmclock_unset(x->event);
 }
 
+static bool waits(const t_time* x) { return (x->clock && x->clock->queue) || (x->event && x->event->transport); }
+
 // Ticks at once when the last tick is long enough ago, else when it will be. A time that went back since then does not count.
 void time_schedule_limit(t_time* x, t_time* quantize) noexcept
 {
     auto* transport = time_getitm(x);
-    if (!transport || x->is_scheduled)
+    if (!transport || (x->is_scheduled && (x->is_ticking || waits(x))))
         return;
+    x->is_scheduled = false;
     x->quantize = quantize;
     bool is_fixed = x->is_fixed();
     double now = is_fixed ? scheduler_fromobject(x->owner)->current_time() : itm_getticks(transport);
@@ -395,7 +400,9 @@ void time_tick(t_time* x) noexcept
 {
     if (!is_time(x))
         return;
+    bool was_ticking = std::exchange(x->is_ticking, true);
     x->call_owner();
+    x->is_ticking = was_ticking;
     auto* transport = time_getitm(x);
     if (!transport || !std::exchange(x->is_scheduled, false))
         return;

@@ -53,7 +53,8 @@ struct t_time : t_object {
     BarBeatUnits bbu = { 0, 0, 0 };
     t_symbol* setclock;
     char defer = 0;
-    bool is_scheduled = false;      // by time_schedule_limit
+    bool is_scheduled = false;      // by time_schedule_limit; what waits may have been dropped since
+    bool is_ticking = false;
 };
 
 struct TimeInterface : t_object {
