@@ -1,6 +1,7 @@
 #include "archive.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <stdexcept>
 #include <string>
 #include <system_error>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -59,18 +61,52 @@ fs::path inner_path(std::string_view entry_name)
 
 void throw_errno() { throw std::system_error(errno, std::generic_category()); }
 
+constexpr const char* work_prefix = ".kivzlib-";
+
+static void remove_abandoned(const fs::path& parent)
+{
+    std::error_code ignored;
+    std::vector<fs::path> folders;
+    for (fs::directory_iterator entry(parent, ignored), end; entry != end; entry.increment(ignored))
+        if (entry->path().filename().native().starts_with(work_prefix))
+            folders.push_back(entry->path());
+    for (auto& folder : folders) {
+        int lock = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0)
+            fs::remove_all(folder, ignored);
+        if (lock >= 0)
+            close(lock);
+    }
+}
+
+// Whoever cleans up here at this moment may take the new folder for an abandoned one, until it is locked. Then another is made.
 WorkFolder::WorkFolder(const fs::path& parent)
 {
-    std::string name = parent / ".kivzlib-XXXXXX";
-    if (!mkdtemp(name.data()))
-        throw_errno();
-    m_path = name;
+    constexpr int most_tries = 100;
+    remove_abandoned(parent);
+    for (int i = 0; i < most_tries; ++i) {
+        std::string name = parent / (std::string(work_prefix) + "XXXXXX");
+        if (!mkdtemp(name.data()))
+            throw_errno();
+        m_lock = open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (m_lock >= 0)
+            flock(m_lock, LOCK_SH);
+        if (fs::exists(name)) {
+            m_path = name;
+            return;
+        }
+        if (m_lock >= 0)
+            close(m_lock);
+    }
+    throw std::runtime_error("its folder is removed again and again");
 }
 
 WorkFolder::~WorkFolder()
 {
     std::error_code ignored;
     fs::remove_all(m_path, ignored);
+    if (m_lock >= 0)
+        close(m_lock);
 }
 
 Descriptor::Descriptor(const fs::path& file, int flags)

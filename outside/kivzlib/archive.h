@@ -26,7 +26,8 @@ std::filesystem::path inner_path(std::string_view entry_name);
 
 [[noreturn]] void throw_errno();
 
-// A new hidden folder, which is removed with all that is still in it.
+// A new hidden folder, which is removed with all that is still in it. It is locked meanwhile: one that isn't belonged to a program that
+// was ended by force, and goes when the next is made beside it, or when the program starts.
 class WorkFolder {
 public:
     explicit WorkFolder(const std::filesystem::path& parent);
@@ -37,6 +38,7 @@ public:
 
 private:
     std::filesystem::path m_path;
+    int m_lock = -1;
 };
 
 class Descriptor {

@@ -244,4 +244,52 @@ TEST_F(Projects, ASnapshotPlaysInAnotherHome)
     EXPECT_EQ(other.home.read("Documents/Kiv/Projects/Take/patchers/voice.kivpat"), patcher_saying("singing"));
 }
 
+// Its patcher names neither them nor their folder.
+TEST_F(Projects, TheSoundsOfASetListPlayOnWhenTidiedAndInAnotherHome)
+{
+    program.home.write("Song/setlist.json", R"({"opener": "playing.wav"})");
+    std::filesystem::create_directories(program.home.path("Song/old takes"));
+    std::filesystem::copy(example("chime.wav"), program.home.path("Song/old takes/playing.wav"));
+    program.home.write("Song/old takes/second.wav", "unneeded");
+    start(R"({"patcher": {"boxes": [
+        {"box": {"kivclass": "newobj", "id": "a", "text": "loadbang", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "b", "text": "get opener", "patching_rect": [20, 50, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "dict set setlist.json", "patching_rect": [20, 80, 150, 22]}},
+        {"box": {"kivclass": "newobj", "id": "d", "text": "route opener", "patching_rect": [20, 110, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "e", "text": "append $1", "patching_rect": [20, 140, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "f", "text": "cressel~ sounds", "patching_rect": [20, 170, 100, 22]}},
+        {"box": {"kivclass": "message", "id": "g", "text": "dump", "patching_rect": [150, 200, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "h", "text": "print", "patching_rect": [20, 230, 80, 22]}}], "lines": [
+        {"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+        {"patchline": {"source": ["b", 0], "destination": ["c", 0]}},
+        {"patchline": {"source": ["c", 1], "destination": ["d", 0]}},
+        {"patchline": {"source": ["d", 0], "destination": ["e", 0]}},
+        {"patchline": {"source": ["e", 0], "destination": ["f", 0]}},
+        {"patchline": {"source": ["f", 1], "destination": ["g", 0]}},
+        {"patchline": {"source": ["g", 0], "destination": ["f", 0]}},
+        {"patchline": {"source": ["f", 0], "destination": ["h", 0]}}]}})");
+    window("Song Project").close();
+    choose_in_project_menu(window("main"), "c");
+    auto question = window("Kiv");
+    for (auto* name : { "Tab", "Return" })      // "Move"
+        key(name);
+    wait_until_gone(question);
+    program.wait_for_line("playing.wav");
+    EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/_DeletedItems/old takes/second.wav")));
+
+    choose_in_project_menu(window("main"), "t");
+    window("Save As");
+    key("ctrl+a");
+    type("Take.kivzip\n");
+    wait_for("the archive", [&] { return !program.home.read("Take.kivzip").empty(); });
+    EXPECT_EQ(program.quit(), 0);
+
+    Program other;
+    auto archive = other.home.copy(program.home.path("Take.kivzip"));
+    std::filesystem::remove_all(program.home.path("Song"));
+    other.start({ archive });
+    other.wait_for_line("playing.wav");
+    EXPECT_EQ(other.quit(), 0);
+}
+
 }

@@ -145,7 +145,8 @@ TEST_F(ProjectArchives, ASnapshotThatFailsSaysSoAndLeavesNothing)
 TEST_F(ProjectArchives, WhatIsLeftOfAProgramThatWasEndedByForceIsRemoved)
 {
     auto data = data_folder().substr(tree.name.size() + 1);
-    for (auto& name : { data + "/snapshot-old/Take/a.wav", data + "/snapshot-held/Take/a.wav", data + "/other/a.wav" })
+    const std::string unpacked = "home/Documents/Projects/.kivzlib-old/contents/a.wav";
+    for (auto& name : { data + "/snapshot-old/Take/a.wav", data + "/snapshot-held/Take/a.wav", data + "/other/a.wav", unpacked })
         tree.write(name, "a");
     tree.write("Song/_ConsolidateTemp/.kiv-copy-1", "a copy");
     tree.write("Song/_ConsolidateTemp/rest.txt", "the user's");
@@ -158,6 +159,7 @@ TEST_F(ProjectArchives, WhatIsLeftOfAProgramThatWasEndedByForceIsRemoved)
     snapshot(x, "Take.kivzip");
     EXPECT_FALSE(tree.read("Take.kivzip").empty());
     EXPECT_EQ(files_in(data), (Files { { "snapshot-held/Take/a.wav", "a" }, { "other/a.wav", "a" } }));
+    EXPECT_FALSE(fs::exists(in_tree("home/Documents/Projects/.kivzlib-old")));
 }
 
 TEST_F(ProjectArchives, AnArchiveIsOpenedUnlessThatIsSwitchedOff)

@@ -1,7 +1,10 @@
 // The plug-in that packs and unpacks archives.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <kiv/object.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <set>
@@ -130,6 +133,21 @@ TEST_F(Kivzlib, ABadArchiveGetsOneLineAndLeavesNothing)
         ASSERT_EQ(lines.size(), 1u);
         EXPECT_NE(lines[0].find(reason, lines[0].find("a.kivzip: ") + 10), std::string::npos) << lines[0];
     }
+}
+
+TEST_F(Kivzlib, WhatIsLeftOfAProgramThatWasEndedByForceIsRemoved)
+{
+    files.write("a.kivzip", zip_bytes({ { "Song.kivproj" } }));
+    for (std::string name : { "deep/into/.kivzlib-old/contents/a.wav", "deep/into/.kivzlib-held/contents/a.wav" })
+        files.write(name, "a");
+    int held = open((files.name + "/deep/into/.kivzlib-held").c_str(), O_RDONLY);
+    ASSERT_EQ(flock(held, LOCK_SH), 0);
+    EXPECT_EQ(unpack("a.kivzip"), "Song/Song.kivproj");
+    EXPECT_EQ(all_in("deep/into"),
+        (Names { ".kivzlib-held", ".kivzlib-held/contents", ".kivzlib-held/contents/a.wav", "Song", "Song/Song.kivproj" }));
+    close(held);
+    EXPECT_EQ(unpack("a.kivzip"), "Song 2/Song.kivproj");
+    EXPECT_FALSE(fs::exists(files.name + "/deep/into/.kivzlib-held"));
 }
 
 TEST_F(Kivzlib, AFileIsStoredUnderItsNameAndAFailureKeepsTheOldArchive)

@@ -288,8 +288,10 @@ NameCheck::Surroundings NameCheck::place_in(const RivalFiles& rivals, const Surr
     std::ranges::remove_copy(around->folders, std::back_inserter(folders), own);
     std::unordered_set<std::string_view> answered;
     bool is_projects = is_in_folder(m_root, full_name_in(around->document, ""));
+    bool project_answers =
+        place_of_folder(around->document).project == m_folder;      // else the first of its folders has it asked
     auto is_needed = [&](t_pathid folder) {
-        bool is_needed = !is_projects || place_of_folder(folder).project != m_folder;
+        bool is_needed = !is_projects || place_of_folder(folder).project != m_folder || !std::exchange(project_answers, true);
         if (auto found = rivals.find(folder); found != rivals.end())
             for (auto& name : found->second)
                 is_needed |= answered.insert(name).second;
@@ -301,8 +303,12 @@ NameCheck::Surroundings NameCheck::place_in(const RivalFiles& rivals, const Surr
             place.folders.push_back(folder);
     if (!place.folders.empty() && place.folders.back() == place.document)
         place.folders.pop_back();
+    // Of "folder/take.wav" without such a folder, the document's own one alone answers with its "take.wav".
+    auto beside = rivals.find(place.document);
+    bool answers_alone =
+        beside != rivals.end() && std::ranges::any_of(beside->second, [](auto& way) { return way.find('/') == way.npos; });
     bool is_further_in = std::ranges::find(place.folders, place.document) != place.folders.end();
-    if (!is_further_in && place.document != m_folder && !is_needed(place.document))
+    if (!is_further_in && place.document != m_folder && !answers_alone && !is_needed(place.document))
         place.needed_document = 0;
     return place;
 }
@@ -591,7 +597,12 @@ void HeldFiles::add(const std::vector<LostName>& lost)
     count = m_files.size();
     for (auto& name : lost)
         m_files.insert(name.movers.begin(), name.movers.end());
-    m_holds_all = m_files.size() == count;
+    if (m_files.size() != count)
+        return;
+    m_holds_all = true;
+    for (auto& name : lost)
+        for (auto& mover : name.movers)      // a copy of it may have come elsewhere
+            m_holds_all &= !add_name(mover);
 }
 
 bool HeldFiles::add_name(std::string_view name) { return m_bases.insert(base_of(name)).second; }

@@ -209,13 +209,16 @@ bool project_devicesnapshot(t_project* x, t_pathid work, const SnapshotName& nam
 
 }
 
-// Of programs that were ended by force while they wrote one.
-void project_removeunfinishedsnapshots()
+void project_removeunfinished()
 {
     std::vector<std::string> folders;
-    for (Directory directory(data_folder()); auto* entry = directory.next();)
-        if (std::string_view(entry->d_name).starts_with(snapshot_prefix))
-            folders.push_back(data_folder() + '/' + entry->d_name);
+    auto add_from = [&](const std::string& folder, std::string_view prefix) {
+        for (Directory directory(folder); auto* entry = directory.next();)
+            if (std::string_view(entry->d_name).starts_with(prefix))
+                folders.push_back(folder + '/' + entry->d_name);
+    };
+    add_from(data_folder(), snapshot_prefix);
+    add_from(project_getprojectsfolder(DefaultFolder::PROJECTS), ".kivzlib-");      // in which the archiver unpacks
     for (auto& folder : folders)
         WorkFolder::clean(folder, "");
 }
@@ -234,7 +237,7 @@ void t_project::take_snapshot()
     if (auto link = is_device ? std::string() : lost_link_in(full_name_in(project_folder(), "")); !link.empty())
         post_warn("The link %s leads nowhere, so the snapshot lacks what it led to.", link.c_str());
     remove_unfinished_copies();
-    project_removeunfinishedsnapshots();
+    project_removeunfinished();
     SnapshotFolder work;
     auto write = is_device ? project_devicesnapshot : write_project_snapshot;
     if (work.path() == 0 || !is_own_name(name->stem) || !write(this, work.path(), *name))

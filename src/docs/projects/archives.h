@@ -4,7 +4,7 @@
 
 #include "docs/projects/project.h"
 
-void project_removeunfinishedsnapshots();
+void project_removeunfinished();      // snapshots and unpacked archives of programs that were ended by force
 
 // Unpacks an archive into a new folder in the default projects folder, and opens it unless kiv's "openkivzip" is off.
 t_project* project_openzip(const char* name, t_pathid path);

@@ -209,7 +209,7 @@ void project_initclass()
     project_addsearchmessages(c);
     project_addcopymessages(c);
 
-    later<project_removeunfinishedsnapshots>();
+    later<project_removeunfinished>();
     file_hooks.asker_of = asker_of;
     file_hooks.find_in_project = find_in_project;
     file_hooks.locate_for_project = locate_for_project;
