@@ -69,6 +69,16 @@ TEST_F(HeldMessages, FindWhatWasRead)
     }
 }
 
+TEST_F(HeldMessages, ChangeNothingOfWhatIsWritten)
+{
+    Box seq("seq");
+    seq.send("read " + tree.name + "/notes.txt");
+    send_from_clock(seq, "write " + tree.name + "/take.txt; record; write " + tree.name + "/none.txt");
+    heard_on_main_thread(seq);
+    EXPECT_EQ(tree.read("take.txt"), "0 144 60 64;\r\n");
+    EXPECT_EQ(tree.read("none.txt"), "");
+}
+
 TEST_F(HeldMessages, GoWithTheirBox)
 {
     auto dict = std::make_unique<Box>("dict");

@@ -8,6 +8,7 @@
 #include <kiv/contents.h>
 #include <kiv/path.h>
 
+#include <deque>
 #include <mutex>
 
 #include "objects/sequencing/midi_sequence.h"
@@ -76,6 +77,9 @@ private:
     void read_file(kiv::Atoms atoms);
     void read_chosen(t_symbol* missing, kiv::Atoms);      // by the user
     void write_file(kiv::Atoms atoms);
+    void write_kept(kiv::Atoms atoms);
+    void write_named(kiv::Atoms atoms, const MidiSequence& sequence);
+    void write_to(const char* name, t_pathid path, uint32_t type, const MidiSequence& sequence);
     void dump_file(kiv::Atoms);
     bool read_found(const char* name, t_pathid path, uint32_t type);
     bool read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header);
@@ -87,6 +91,7 @@ private:
     kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
     uint32_t m_run = 0;      // counts what started or stopped
     t_symbol* m_file_name = nullptr;
+    std::deque<MidiSequence> m_to_write;      // for other threads, as it was when they said so; under the lock
 
     // playing
     bool m_is_in_sysex = false;
