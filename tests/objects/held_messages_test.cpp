@@ -71,12 +71,40 @@ TEST_F(HeldMessages, FindWhatWasRead)
 
 TEST_F(HeldMessages, ChangeNothingOfWhatIsWritten)
 {
-    Box seq("seq");
-    seq.send("read " + tree.name + "/notes.txt");
-    send_from_clock(seq, "write " + tree.name + "/take.txt; record; write " + tree.name + "/none.txt");
-    heard_on_main_thread(seq);
-    EXPECT_EQ(tree.read("take.txt"), "0 144 60 64;\r\n");
-    EXPECT_EQ(tree.read("none.txt"), "");
+    struct {
+        const char *box, *fill, *file, *clear, *full, *empty;
+    } cases[] = {
+        { "seq", "read FOLDER/notes.txt", "take.txt", "record", "0 144 60 64;\r\n", "" },
+        { "follow", "read FOLDER/notes.txt", "score.txt", "record", "0 144 60 64;\r\n", "" },
+        { "dict", "set me old", "words.json", "clear", "{\r\n\t\"me\" : \"old\"\r\n}\r\n", "{\r\n}\r\n" },
+    };
+    for (auto& c : cases) {
+        auto box = std::make_unique<Box>(c.box);
+        std::string fill = c.fill, write = "write " + tree.name + '/' + c.file;
+        if (auto place = fill.find("FOLDER"); place != fill.npos)
+            fill.replace(place, 6, tree.name);
+        auto written = [&] {
+            heard_on_main_thread(*box);
+            return tree.read(c.file);
+        };
+        box->send(fill);
+        send_from_clock(*box, write + "; " + c.clear);
+        EXPECT_EQ(written(), c.full) << c.box;
+        send_from_clock(*box, write);
+        EXPECT_EQ(written(), c.empty) << c.box;
+
+        // The main thread writes something newer before it comes to that.
+        send_from_clock(*box, write);
+        box->send(fill + "; " + write);
+        EXPECT_EQ(written(), c.full) << c.box;
+
+        // The box goes before.
+        box->send(c.clear);
+        send_from_clock(*box, write);
+        EXPECT_EQ(tree.read(c.file), c.full) << c.box;
+        box.reset();
+        EXPECT_EQ(tree.read(c.file), c.empty) << c.box;
+    }
 }
 
 TEST_F(HeldMessages, GoWithTheirBox)

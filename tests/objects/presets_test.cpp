@@ -298,6 +298,21 @@ TEST_F(Presets, AreReadFromFiles)
     send(("read " + name("all.kivpresets")).c_str());
     EXPECT_EQ("b0 a3 [1]1 ", send("1"));
 
+    // A clock clears what the main thread has yet to write.
+    std::thread([&] {
+        EventContext context(EVENTCONTEXT_SCHEDULER, preset);
+        send(("write " + name("kept.kivpresets")).c_str());
+        send(("write 2 " + name("second.kivpresets")).c_str());
+        send("clearall");
+    }).join();
+    sched_servicequeue();
+    EXPECT_EQ("", send("1"));
+    send(("read " + name("second.kivpresets")).c_str());
+    EXPECT_EQ("", send("1"));
+    EXPECT_EQ("b0 a4 [1]2 ", send("2"));
+    send(("read " + name("kept.kivpresets")).c_str());
+    EXPECT_EQ("b0 a3 [1]1 ", send("1"));
+
     // Numbers and lengths that can't be true.
     tree.write("odd.kivpresets",
         R"({"preset_data": [{"number": 0, "data": [5, "a", "dial", "int", 1]}, {"data": [5, "a", "dial", "int", 1]},

@@ -57,6 +57,7 @@ void t_dict::begin(kiv::Atoms arguments)
 
 void t_dict::closed()
 {
+    m_writes.finish();
     linklist_chuckobject(all_dicts(), this);
     free_proxies(this);
     end_editing();

@@ -8,12 +8,14 @@
 #include <kiv/dictionary.h>
 #include <kiv/memory.h>
 #include <kiv/namesakes.h>
+#include <kiv/path.h>
 
 #include <atomic>
 #include <memory>
 #include <vector>
 
 #include "core/containers/held_dictionary.h"
+#include "objects/common/held_writes.h"
 
 struct t_dict : kiv::Object {
     // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with the box
@@ -56,7 +58,7 @@ struct t_dict : kiv::Object {
     int32_t read(t_symbol* file);
     int32_t write(t_symbol* file);
     void read_by_message(kiv::Optional<t_symbol*> file) { read(file); }
-    void write_by_message(kiv::Optional<t_symbol*> file) { write(file); }
+    void write_by_message(kiv::Optional<t_symbol*> file);
 
     std::vector<t_symbol*> keys(bool is_sorted);
 
@@ -76,10 +78,15 @@ private:
     OwnedDictionary change(bool creates, kiv::Atoms atoms);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);
     bool is_deferred(t_method method, t_symbol* argument);
+    void ask_and_write() { write_chosen(); }
+    int32_t write_chosen();      // by the user
+    int32_t write_named(t_symbol* file, const OwnedDictionary& contents);
+    int32_t write_to(char* name, t_pathid path, uint32_t type, const OwnedDictionary& contents);
 
     mutable CriticalRegion m_lock;      // for the two that change together
     t_symbol* m_name = nullptr;
     OwnedDictionary m_dictionary;
+    HeldWrites<t_dict, OwnedDictionary> m_writes { this, &t_dict::write_named };
 };
 
 bool is_chosen(const t_symbol* name);      // not drawn for an object that got none

@@ -1,4 +1,5 @@
 // Named dictionaries in files.
+#include <kiv/deferred.h>
 #include <kiv/filedialog.h>
 #include <kiv/post.h>
 
@@ -58,26 +59,49 @@ int32_t t_dict::read(t_symbol* file)
 
 int32_t t_dict::write(t_symbol* file)
 {
-    auto again = +[](t_dict* x, t_symbol* file) { x->write(file); };
-    if (is_deferred(reinterpret_cast<t_method>(again), file))
-        return 0;
+    if (file != sym::empty)
+        return m_writes.write(file, OwnedDictionary(dictionary_clone(reference().get())));
+    if (on_main_thread())
+        return write_chosen();
+    kiv::asks_for_file<&t_dict::ask_and_write>(this);
+    return 0;
+}
+
+void t_dict::write_by_message(kiv::Optional<t_symbol*> file)
+{
+    if (file == sym::empty)
+        kiv::asks_for_file<&t_dict::ask_and_write>(this);
+    else
+        write(file);
+}
+
+int32_t t_dict::write_chosen()
+{
+    constexpr uint32_t types[] = { json_file, yaml_file };
     char name[name_size] = "";
     t_pathid path = 0;
     uint32_t type = 0;
-    if (file == sym::empty) {
-        constexpr uint32_t types[] = { json_file, yaml_file };
-        saveas_promptset("Export as file...");
-        if (int32_t result = saveasdialog_extended(name, &path, &type, types, 2); result != 0 || !is_object(this))
-            return result != 0 ? result : -1;
-    } else {
-        put_name(name, file->name);
-    }
-    dictfile_fixname(name, &type);
+    saveas_promptset("Export as file...");
+    if (int32_t result = saveasdialog_extended(name, &path, &type, types, 2); result != 0 || !is_object(this))
+        return result != 0 ? result : -1;
+    OwnedDictionary contents(dictionary_clone(reference().get()));      // others may change it meanwhile
+    return write_to(name, path, type, contents);
+}
 
-    auto* contents = dictionary_clone(reference().get());      // others may change it meanwhile
-    int32_t result = type == yaml_file ? yaml_bridge_write(contents, name, path) : dictionary_write(contents, name, path);
-    if (result != 0 && type == yaml_file)      // dictionary_write posts its own errors
+int32_t t_dict::write_named(t_symbol* file, const OwnedDictionary& contents)
+{
+    char name[name_size] = "";
+    put_name(name, file->name);
+    return write_to(name, 0, 0, contents);
+}
+
+int32_t t_dict::write_to(char* name, t_pathid path, uint32_t type, const OwnedDictionary& contents)
+{
+    dictfile_fixname(name, &type);
+    if (type != yaml_file)
+        return dictionary_write(contents.get(), name, path);      // posts its own errors
+    int32_t result = yaml_bridge_write(contents.get(), name, path);
+    if (result != 0)
         object_error(this, "error %d writing %s", result, name);
-    object_free(contents);
     return result;
 }

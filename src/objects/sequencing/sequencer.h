@@ -8,9 +8,9 @@
 #include <kiv/contents.h>
 #include <kiv/path.h>
 
-#include <deque>
 #include <mutex>
 
+#include "objects/common/held_writes.h"
 #include "objects/sequencing/midi_sequence.h"
 
 class Sequencer : public kiv::Object {
@@ -48,6 +48,8 @@ public:
     bool read_named(t_symbol* name);      // looks for the file, without a dialog
     bool begin_with(t_symbol* name);      // the file that the box names; what comes back has its notes already
 
+    void closed() { m_writes.finish(); }
+
     MidiSequence sequence();
     void set_sequence(MidiSequence sequence);
 
@@ -76,10 +78,9 @@ private:
 
     void read_file(kiv::Atoms atoms);
     void read_chosen(t_symbol* missing, kiv::Atoms);      // by the user
-    void write_file(kiv::Atoms atoms);
-    void write_kept(kiv::Atoms atoms);
-    void write_named(kiv::Atoms atoms, const MidiSequence& sequence);
-    void write_to(const char* name, t_pathid path, uint32_t type, const MidiSequence& sequence);
+    void write_chosen(kiv::Atoms);
+    int32_t write_named(t_symbol* file, const MidiSequence& sequence);
+    int32_t write_to(const char* name, t_pathid path, uint32_t type, const MidiSequence& sequence);
     void dump_file(kiv::Atoms);
     bool read_found(const char* name, t_pathid path, uint32_t type);
     bool read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header);
@@ -91,7 +92,7 @@ private:
     kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
     uint32_t m_run = 0;      // counts what started or stopped
     t_symbol* m_file_name = nullptr;
-    std::deque<MidiSequence> m_to_write;      // for other threads, as it was when they said so; under the lock
+    HeldWrites<Sequencer, MidiSequence> m_writes { this, &Sequencer::write_named };
 
     // playing
     bool m_is_in_sysex = false;

@@ -30,14 +30,12 @@ template<void (Sequencer::*Method)(kiv::Atoms), auto Defer> void Sequencer::on_m
 
 void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file, kiv::defer_reading_file>(atoms); }
 
-// What follows from a clock, such as "record", changes nothing of what is written, though the main thread comes to that later.
 void Sequencer::write(t_symbol*, kiv::Atoms atoms)
 {
-    if (systhread_ismainthread() || !kiv::names_file(int32_t(atoms.size()), atoms.data()))
-        return on_main_thread<&Sequencer::write_file, kiv::defer_asking_for_file>(atoms);
-    std::lock_guard guard(m_lock);
-    m_to_write.push_back(m_sequence);
-    on_main_thread<&Sequencer::write_kept, defer_low>(atoms);
+    if (atoms.empty())
+        on_main_thread<&Sequencer::write_chosen, defer_question>(atoms);
+    else
+        m_writes.write(symbol_from(atoms[0]), sequence());
 }
 
 void Sequencer::dump() { on_main_thread<&Sequencer::dump_file, kiv::defer_asking_for_file>({}); }
@@ -141,10 +139,8 @@ bool Sequencer::read_text(MidiSequence& sequence, const char* name, t_pathid pat
 }
 
 // ---- writing -----------------------------------------------------------------------------------------------------
-void Sequencer::write_file(kiv::Atoms atoms)
+void Sequencer::write_chosen(kiv::Atoms)
 {
-    if (!atoms.empty())
-        return write_named(atoms, sequence());
     char name[name_size] = "Untitled.mid";
     if (m_file_name)
         put_name(name, m_file_name->name);
@@ -155,37 +151,29 @@ void Sequencer::write_file(kiv::Atoms atoms)
         write_to(name, path, type, sequence());
 }
 
-void Sequencer::write_kept(kiv::Atoms atoms)
-{
-    MidiSequence kept;
-    {
-        std::lock_guard guard(m_lock);
-        kept = std::move(m_to_write.front());
-        m_to_write.pop_front();
-    }
-    write_named(atoms, kept);
-}
-
-void Sequencer::write_named(kiv::Atoms atoms, const MidiSequence& sequence)
+int32_t Sequencer::write_named(t_symbol* file, const MidiSequence& sequence)
 {
     char name[name_size] = "";
-    put_name(name, symbol_from(atoms[0])->name);
+    put_name(name, file->name);
     auto suffix = suffix_of(name);
     bool is_text = suffix == ".txt" || suffix == ".text" || suffix == ".TXT" || suffix == ".TEXT";
-    write_to(name, 0, is_text ? text_file : midi_file, sequence);
+    return write_to(name, 0, is_text ? text_file : midi_file, sequence);
 }
 
-void Sequencer::write_to(const char* name, t_pathid path, uint32_t type, const MidiSequence& sequence)
+int32_t Sequencer::write_to(const char* name, t_pathid path, uint32_t type, const MidiSequence& sequence)
 {
     object_post(this, "writing: %s", name);
     if (type == text_file) {
         auto* text = binbuf_new();
         text->atoms = sequence.text();
-        binbuf_write(text, name, path, false);      // posts its own errors
+        int32_t result = binbuf_write(text, name, path, false);      // posts its own errors
         object_free(text);
-    } else if (::write_file(name, path, sequence.file()) != 0) {
-        object_error(this, "%s: can't create", name);
+        return result;
     }
+    int32_t result = ::write_file(name, path, sequence.file());
+    if (result != 0)
+        object_error(this, "%s: can't create", name);
+    return result;
 }
 
 void Sequencer::dump_file(kiv::Atoms)

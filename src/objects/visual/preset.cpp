@@ -91,6 +91,7 @@ void PresetBox::build(t_dictionary*)
 
 void PresetBox::closed()
 {
+    m_writes.finish();
     if (auto* box = patcher ? patcher->box_by_name(pattrstorage) : nullptr)
         object_detach_byptr(this, box);
 }
@@ -299,11 +300,6 @@ void PresetBox::read(t_symbol* selector, kiv::Atoms atoms)
 {
     on_main_thread<&PresetBox::read_file, kiv::defer_reading_file>(selector, atoms);
 }
-void PresetBox::write(t_symbol* selector, kiv::Atoms atoms)
-{
-    on_main_thread<&PresetBox::write_file, kiv::defer_asking_for_file>(selector, atoms);
-}
-
 static constexpr uint32_t json_file = kiv::file_type("JSON");
 
 // "write 3 name" writes one slot, "write name" all of them.
@@ -321,21 +317,38 @@ struct FileRequest {
     t_symbol* name = sym::empty;
 };
 
-void PresetBox::write_file(kiv::Atoms atoms)
+void PresetBox::write(t_symbol* selector, kiv::Atoms atoms)
 {
     FileRequest request(atoms);
+    if (request.name == sym::empty)
+        on_main_thread<&PresetBox::write_chosen, defer_question>(selector, atoms);
+    else if (!send_to_storage(selector, atoms))
+        m_writes.write(request.name, slots_for_file(request.number));
+}
+
+OwnedDictionary PresetBox::slots_for_file(int32_t number)
+{
+    find_targets();
+    OwnedDictionary d(dictionary_new());
+    m_slots.write(d.get(), patcher, number);
+    return d;
+}
+
+// dictionary_write posts its own errors.
+int32_t PresetBox::write_named(t_symbol* file, const OwnedDictionary& slots)
+{
+    char name[name_size] = "";
+    put_name(name, file->name);
+    return dictionary_write(slots.get(), name, 0);
+}
+
+void PresetBox::write_chosen(kiv::Atoms atoms)
+{
     char name[name_size] = "untitled.kivpresets";
     t_pathid path = 0;
     uint32_t type = json_file;
-    if (request.name != sym::empty)
-        put_name(name, request.name->name);
-    else if (saveasdialog_extended(name, &path, &type, &json_file, 1) != 0)
-        return;
-    find_targets();
-    auto* d = dictionary_new();
-    m_slots.write(d, patcher, request.number);
-    dictionary_write(d, name, path);      // posts its own errors
-    object_free(d);
+    if (saveasdialog_extended(name, &path, &type, &json_file, 1) == 0)
+        dictionary_write(slots_for_file(FileRequest(atoms).number).get(), name, path);
 }
 
 void PresetBox::read_file(kiv::Atoms atoms)

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <string>
 
+#include "core/containers/dictionary.h"
+#include "objects/common/held_writes.h"
 #include "objects/visual/preset_slots.h"
 #include "patcher/model/patcher.h"
 
@@ -49,7 +51,9 @@ private:
 
     // ---- files and the storage object
     void read_file(kiv::Atoms atoms);
-    void write_file(kiv::Atoms atoms);
+    void write_chosen(kiv::Atoms atoms);
+    int32_t write_named(t_symbol* file, const OwnedDictionary& slots);
+    OwnedDictionary slots_for_file(int32_t number);      // 0: all of them
     template<void (PresetBox::*Method)(kiv::Atoms), auto Defer> void on_main_thread(t_symbol* selector, kiv::Atoms atoms);
     t_object* storage() const { return m_storage.get(); }
     bool send_to_storage(t_symbol* selector, kiv::Atoms atoms);      // false when there is no storage object
@@ -85,6 +89,7 @@ private:
     void hover(int32_t number);
 
     PresetSlots m_slots;
+    HeldWrites<PresetBox, OwnedDictionary> m_writes { this, &PresetBox::write_named };
     int32_t m_current = 0;
     int32_t m_clicked = 0;
     int32_t m_hovered = 0;
