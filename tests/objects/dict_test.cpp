@@ -140,6 +140,14 @@ TEST_F(DictObject, AnswersMessages)
         { "get missing%s", "index out of range for key missing%s\n", filled },
         { "get x::y", "no dictionary named x, cannot get value\nindex out of range for key x::y\n", filled },
         { "getsize a; getsize missing", "1: a 3\n1: missing 0\n", filled },
+        { "set 62 5 6; get 62; get 62.; getsize 62; contains 62; get 62[1]",
+            "1: list 62 5 6\n1: list 62 5 6\n1: list 62 2\n2: 1\n1: 62[1] 6\n",
+            "a : 1 2 3 list : 1 9 3 4 b : { } 12 : x 62 : 5 6" },
+        { "append 62 7; get 62; remove 62; contains 62.", "1: list 62 5 6 7\n2: 0\n", filled },
+        { "set 60.5 x; get 60.5; get",
+            "set: a key is a word or a whole number\nget: a key is a word or a whole number\n"
+            "missing arguments for message \"get\"\n",
+            filled },
         { "clone one", "cannot clone dictionary 'one' to itself.\n", filled },
         { "clear; getkeys", "", "" },
     };

@@ -11,6 +11,9 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "objects/dict/dict.h"
+#include "patcher/box/box.h"
+#include "patcher/document/contents.h"
+#include "patcher/model/patcher.h"
 #include "support/file_tree.h"
 #include "support/support.h"
 #include "ui/editor/text_editor.h"
@@ -126,6 +129,46 @@ TEST_F(TextEditors, OfADictionaryLoseNothingWithTheirBox)
         EXPECT_EQ(posted().size(), c.complaints);
         object_free(other);
     }
+}
+
+// What was typed is in the dictionary as soon as the text is saved, closes, or somebody asks what the box holds. An embedded one belongs
+// to its document, which has changed. Where nothing was typed, what others have stored meanwhile stays.
+TEST_F(TextEditors, OfADictionaryGiveItWhatWasTyped)
+{
+    auto* patcher = t_jpatcher::create({});
+    auto* box = static_cast<t_jbox*>(newobject_fromboxtext("dict typed.into @embed 1", patcher));
+    auto* dict = static_cast<t_dict*>(box->object);
+    auto* level = gensym("level");
+    auto stored = [&] {
+        int32_t number = 0;
+        dictionary_getlong(dict->reference().get(), level, &number);
+        return number;
+    };
+    struct Case {
+        const char* what;
+        std::function<void(t_jed*)> end;
+    };
+    int32_t number = 0;
+    for (auto& c : { Case { "saved", [&](t_jed* x) { x->saveto("level.json", files.path(""), 0); } },
+             { "closed", [](t_jed* x) { x->close_window(); } },
+             { "asked for", [&](t_jed*) { object_free(contents_of(box)); } } }) {
+        SCOPED_TRACE(c.what);
+        object_attr_setchar(patcher, sym::dirty, 0);
+        dict->edit();
+        auto* editor = static_cast<t_jed*>(dict->editor);
+        command(editor, "selectall");
+        type(editor, ("{\"level\" : " + std::to_string(++number) + "}").c_str());
+        EXPECT_TRUE(object_attr_getchar(patcher, sym::dirty));
+        c.end(editor);
+        EXPECT_EQ(stored(), number);
+        dictionary_appendlong(dict->reference().get(), level, -1);
+        if (dict->editor)
+            static_cast<t_jed*>(dict->editor)->close_window();
+        EXPECT_EQ(dict->editor, nullptr);
+        EXPECT_EQ(stored(), -1);
+    }
+    EXPECT_NE(files.read("level.json"), "");
+    object_free(patcher);
 }
 
 TEST_F(TextEditors, EditFiles)

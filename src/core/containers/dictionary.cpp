@@ -613,15 +613,16 @@ int32_t dictionary_copyatoms(t_dictionary* d, t_symbol* key, int32_t* argc, t_at
 }
 
 // ---- paths -------------------------------------------------------------------------------------------------------
-static t_symbol* name_in(const t_atom& atom)
+t_symbol* key_in(const t_atom& atom)
 {
-    if (atom.type == ATOM_LONG)
-        return gensym(std::to_string(atom.l).c_str());
-    return atom.type == ATOM_SYMBOL ? atom_getsym(&atom) : nullptr;
+    if (atom.type == ATOM_SYMBOL || atomisstring(&atom))
+        return atom_getsym(&atom);
+    bool is_number = atom.type == ATOM_LONG || (atom.type == ATOM_FLOAT && double(atom_getlong(&atom)) == double(atom.f));
+    return is_number ? gensym(std::to_string(atom_getlong(&atom)).c_str()) : nullptr;
 }
 
 KeyPath::KeyPath(const t_atom& name)
-    : KeyPath(name_in(name))
+    : KeyPath(key_in(name))
 {
 }
 

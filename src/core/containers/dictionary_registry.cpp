@@ -3,6 +3,7 @@
 #include <kiv/memory.h>
 #include <kiv/post.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -105,6 +106,15 @@ t_word OutgoingAtoms::send(t_outlet* o, t_symbol* selector)
     t_word result = selector && selector != sym::empty ? outlet_anything(o, selector, m_atoms.size(), m_atoms.data())
                                                        : outlet_atoms(o, m_atoms.size(), m_atoms.data());
     return m_dictionary ? 0 : result;
+}
+
+void OutgoingAtoms::send_behind(t_outlet* o, const t_atom& key)
+{
+    if (key.type == ATOM_SYMBOL || empty())
+        return void(send(o, key.s));
+    m_atoms.append(key);
+    std::rotate(m_atoms.begin(), m_atoms.end() - 1, m_atoms.end());
+    send(o);
 }
 
 t_word dictobj_outlet_atoms(t_outlet* o, int32_t argc, t_atom* argv) noexcept { return OutgoingAtoms(argc, argv).send(o); }

@@ -17,6 +17,7 @@ public:
 
     bool empty() const { return m_atoms.empty(); }
     t_word send(t_outlet* o, t_symbol* selector = nullptr);      // without one, as the message that they form
+    void send_behind(t_outlet* o, const t_atom& key);            // a number begins a list
 
 private:
     AtomList m_atoms;

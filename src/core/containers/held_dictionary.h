@@ -11,6 +11,8 @@
 
 #include "core/containers/dictionary.h"
 
+t_symbol* key_in(const t_atom& atom);      // a word, or the digits of a whole number; null for what can't be a key
+
 class HeldDictionary {
 public:
     HeldDictionary(void* owner, OwnedDictionary d);      // the errors are the owner's

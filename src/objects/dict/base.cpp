@@ -106,6 +106,21 @@ void t_dict::set_name(t_symbol* new_name)
     take(std::move(shared), new_name);
 }
 
+std::vector<t_dict*> t_dict::all_of_this_name() const
+{
+    std::vector<t_dict*> found;
+    for (auto* x : elements<t_dict>(all_dicts()))
+        if (x->name() == name())
+            found.push_back(x);
+    return found;
+}
+
+t_dict::Entries t_dict::entries()
+{
+    take_typed_text();
+    return { OwnedDictionary(dictionary_clone(reference().get())) };
+}
+
 static size_t size_of(t_dictionary* d)
 {
     size_t sum = sizeof(t_dictionary);
@@ -202,12 +217,25 @@ static bool store_member(HeldDictionary& d, const KeyPath& path, kiv::Atoms valu
     return true;
 }
 
+std::optional<t_atom> t_dict::take_key(t_symbol* message, kiv::Atoms atoms)
+{
+    auto* name = atoms.empty() ? nullptr : key_in(atoms[0]);
+    if (name)
+        return atoms[0].type == ATOM_LONG || atoms[0].type == ATOM_FLOAT ? as_atom(atom_getlong(&atoms[0])) : as_atom(name);
+    if (atoms.empty())
+        object_error(this, "missing arguments for message \"%s\"", message->name);
+    else
+        object_error(this, "%s: a key is a word or a whole number", message->name);
+    return {};
+}
+
 // The dictionary that was changed, or null when nobody is to hear of it.
 OwnedDictionary t_dict::change(bool creates, kiv::Atoms atoms)
 {
-    if (atoms.empty())
+    auto key = take_key(creates ? sym::replace : sym::set, atoms);
+    if (!key)
         return nullptr;
-    KeyPath path(atoms[0]);
+    KeyPath path(*key);
     path.take_index();
     auto values = atoms.subspan(1);
     auto copy = copy_of_dictionary(values);
@@ -230,9 +258,8 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
     object_notify(changed.get(), sym::modified, nullptr);
     if (auto own = reference(); own != changed)
         object_notify(own.get(), sym::modified, nullptr);
-    for (auto* x : elements<t_dict>(all_dicts()))
-        if (x->name() == name())
-            object_notify(x, sym::modified, nullptr);
+    for (auto* x : all_of_this_name())
+        object_notify(x, sym::modified, nullptr);
 }
 
 // Appends values to an entry, whose single value becomes the first of an array. False when there is no such entry.
@@ -251,26 +278,30 @@ static bool append_values(HeldDictionary d, t_symbol* key, kiv::Atoms values)
     return true;
 }
 
-void t_dict::append(t_symbol*, kiv::Atoms atoms)
+void t_dict::append(t_symbol* selector, kiv::Atoms atoms)
 {
-    if (atoms.empty() || atoms[0].type != ATOM_SYMBOL)
+    auto key = take_key(selector, atoms);
+    if (!key)
         return;
-    if (append_values(hold(), atoms[0].s, atoms.subspan(1)))
+    if (append_values(hold(), key_in(*key), atoms.subspan(1)))
         notify_modified();
     else
         set(sym::set, atoms);
 }
 
-void t_dict::remove(t_symbol* name)
+void t_dict::remove(t_symbol* selector, kiv::Atoms atoms)
 {
+    auto key = take_key(selector, atoms);
+    if (!key)
+        return;
     {
-        KeyPath path(name);
+        KeyPath path(*key);
         auto d = hold();
         if (!d.find_place(path))
             return;
         auto* entry = d->find(path.key);
         if (!entry)
-            return d.error("failed to remove key named '%s'", name->name);
+            return d.error("failed to remove key named '%s'", key_in(*key)->name);
         d.keep(entry->value);
         dictionary_deleteentry(d.get(), path.key);
     }

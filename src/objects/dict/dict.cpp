@@ -11,6 +11,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary_registry.h"
 #include "objects/common/to_text_window.h"
@@ -37,9 +38,13 @@ struct Dict : t_dict {
 
     void bang();
     void take_dictionary(t_symbol* other);
-    void get(t_symbol* path);
-    void get_size(t_symbol* path);
-    void send_contains(t_symbol* path) { outlet_int(keys_out, contains(as_atom(path))); }
+    void get(t_symbol* selector, kiv::Atoms atoms);
+    void get_size(t_symbol* selector, kiv::Atoms atoms);
+    void send_contains(t_symbol* selector, kiv::Atoms atoms)
+    {
+        if (auto key = take_key(selector, atoms))
+            outlet_int(keys_out, contains(*key));
+    }
     void get_keys(kiv::Optional<int32_t> is_sorted) { send_names(keys_out, keys(is_sorted)); }
     void get_names(kiv::Optional<int32_t> all) { send_names(names_out, dictionary_names(all)); }
 
@@ -72,9 +77,12 @@ void Dict::take_dictionary(t_symbol* other)
     notify_modified();
 }
 
-void Dict::get(t_symbol* name)
+void Dict::get(t_symbol* selector, kiv::Atoms asked)
 {
-    KeyPath path(name);
+    auto key = take_key(selector, asked);
+    if (!key)
+        return;
+    KeyPath path(*key);
     path.take_index();
     auto values = [&] {
         auto d = hold();
@@ -83,23 +91,26 @@ void Dict::get(t_symbol* name)
             d.error("no dictionary named %s, cannot get value", missing->name);
         auto atoms = missing ? std::span<t_atom>() : d.atoms_at(path);
         if (atoms.empty())
-            d.error("index out of range for key %s", name->name);
+            d.error("index out of range for key %s", key_in(*key)->name);
         return OutgoingAtoms(static_cast<int32_t>(atoms.size()), atoms.data());
     }();
-    values.send(values_out, name);
+    values.send_behind(values_out, *key);
 }
 
-void Dict::get_size(t_symbol* name)
+void Dict::get_size(t_symbol* selector, kiv::Atoms atoms)
 {
+    auto key = take_key(selector, atoms);
+    if (!key)
+        return;
     t_atom size;
     {
-        KeyPath path(name);
+        KeyPath path(*key);
         auto d = hold();
         if (!d.find_place(path))
             return;
         size = as_atom(static_cast<int32_t>(d.atoms_at(path).size()));
     }
-    outlet_anything(values_out, name, 1, &size);
+    OutgoingAtoms(1, &size).send_behind(values_out, *key);
 }
 
 // Sends names as the message that they form.
@@ -116,8 +127,10 @@ void Dict::append_to_dictionary(t_dictionary* box)
 {
     if (auto* saved = dictionary_in(box, sym::saved_object_attributes); saved && !(has_given_name && is_chosen(name())))
         dictionary_deleteentry(saved, sym::name);
-    if (embed)
-        dictionary_appenddictionary(box, sym::data, dictionary_clone(reference().get()));
+    if (!embed)
+        return;
+    take_typed_text();
+    dictionary_appenddictionary(box, sym::data, dictionary_clone(reference().get()));
 }
 
 // The answer carries no reference, so whoever asks copies it at once.
@@ -236,9 +249,13 @@ void change_name(t_dict* x, kiv::Atoms atoms)
 
 }
 
-// In parameter mode, an inspector hears this way of the settings that the hub or the parameters window changes.
-static void notify_of_settings(Dict* x, t_symbol* name, t_symbol* message, void* sender, void* data)
+// In parameter mode, an inspector hears this way of the settings that the hub or the parameters window changes. The editor tells that
+// somebody types.
+static void hear_notification(Dict* x, t_symbol* name, t_symbol* message, void* sender, void* data)
 {
+    if (sender && sender == x->editor && changed_attribute(message, data) == sym::dirty
+        && object_attr_getchar(sender, sym::dirty))
+        x->mark_documents();
     object_parameter_notify(x, name, message, sender, data, nullptr);
 }
 
@@ -268,9 +285,10 @@ void dict_initclass()
         .raw<&Dict::edit>("dblclick")
         .on<&Dict::editor_closed>(to_text_owner::edclose)
         .on<&Dict::editor_closes>(to_text_owner::okclose)
+        .on<&Dict::editor_saves>(to_text_owner::edsave)
         .on<&Dict::editor_syntax>(to_text_owner::getsyntax)
         .on<&Dict::append_to_dictionary>(to_box::appendtodictionary)
-        .raw<notify_of_settings>("notify")
+        .raw<hear_notification>("notify")
         .raw<&Dict::get_value>("getvalueof")
         .raw<&Dict::set_value>("setvalueof")
         .raw<&Dict::assist>("assist")
@@ -281,7 +299,7 @@ void dict_initclass()
     kiv::keep_shared_contents<t_dict::namesakes, &t_dict::entries, &t_dict::set_entries>(dict);
     kiv::Class<Dictwrap> c("dictwrap", sym::nobox);
     c.on<&Dictwrap::clear_all>("clear")
-        .on<&Dictwrap::with_name<&t_dict::remove>>("remove")
+        .on<&Dictwrap::with_atoms<&t_dict::remove>>("remove")
         .on<&Dictwrap::with_name<&t_dict::clone>>("clone")
         .on<&Dictwrap::get>("get")
         .on<&Dictwrap::with_atoms<&t_dict::set>>("set")

@@ -12,6 +12,8 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "core/containers/held_dictionary.h"
@@ -33,7 +35,7 @@ struct t_dict : kiv::Object {
         bool empty() const { return dictionary_getentrycount(copy.get()) == 0; }
         std::shared_ptr<t_dictionary> copy;
     };
-    Entries entries() const { return { OwnedDictionary(dictionary_clone(reference().get())) }; }
+    Entries entries();
     void set_entries(const Entries& former) { dictionary_clone_to_existing(former.copy.get(), reference().get()); }
     static inline kiv::Namesakes<t_dict> namesakes;
 
@@ -49,7 +51,7 @@ struct t_dict : kiv::Object {
     void clone(t_symbol* other);
     void set(t_symbol* selector, kiv::Atoms atoms);      // "set" or "replace", which makes the dictionaries on the way
     void append(t_symbol* selector, kiv::Atoms atoms);
-    void remove(t_symbol* path);
+    void remove(t_symbol* selector, kiv::Atoms atoms);
     bool contains(const t_atom& path);
     void pull_from_coll(t_symbol* coll);
     void push_to_coll(t_symbol* coll);
@@ -65,15 +67,24 @@ struct t_dict : kiv::Object {
     // Editing the contents as text in a window, and the messages that the window sends.
     void edit();
     void editor_closes(const char* question, int16_t* answer);
+    int32_t editor_saves(t_handle text, int32_t length, const char* name, t_pathid path);
     void editor_closed(t_handle text, int32_t length, t_object* closed);
     void editor_syntax(t_symbol** syntax, t_object*);
+    void mark_documents();      // those that have the contents embedded count as changed
 
     t_object* editor = nullptr;                    // while it is open
     std::atomic<bool> has_given_name = false;      // by its attribute, not by the text that made it
 
+protected:
+    // The key with which a message begins: a word, or a whole number. Nothing, with an error, when it has none.
+    std::optional<t_atom> take_key(t_symbol* message, kiv::Atoms atoms);
+    void take_typed_text();
+
 private:
+    std::vector<t_dict*> all_of_this_name() const;
     void take(OwnedDictionary d, t_symbol* new_name);
-    bool take_edited_text(char* reason);
+    bool take_text(const std::string& text, char* reason);
+    void take_text_or_tell(const std::string& text);
     void end_editing();
     OwnedDictionary change(bool creates, kiv::Atoms atoms);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);
@@ -86,6 +97,7 @@ private:
     mutable CriticalRegion m_lock;      // for the two that change together
     t_symbol* m_name = nullptr;
     OwnedDictionary m_dictionary;
+    std::string m_settled_text;      // of the editor, as the dictionary has it or had it
     HeldWrites<t_dict, OwnedDictionary> m_writes { this, &t_dict::write_named };
 };
 

@@ -10,6 +10,7 @@
 #include "core/atoms/known_symbols.h"
 #include "objects/common/to_text_window.h"
 #include "objects/dict/dict.h"
+#include "patcher/model/patcher.h"
 
 static std::string json_of(t_dictionary* d)
 {
@@ -19,6 +20,15 @@ static std::string json_of(t_dictionary* d)
     std::string text(bytes->data, strnlen(bytes->data, sysmem_handlesize(bytes)));
     sysmem_freehandle(bytes);
     return text;
+}
+
+static std::string text_in(t_object* editor)
+{
+    char* text = nullptr;
+    to_text_window::gettext(editor, &text);
+    std::string copy = text ? text : "";
+    sysmem_freeptr(text);
+    return copy;
 }
 
 void t_dict::edit()
@@ -39,6 +49,8 @@ void t_dict::edit()
     object_attr_setchar(editor, scratch, 1);
     if (auto text = json_of(reference().get()); !text.empty())
         to_text_window::settext(editor, text.c_str(), sym::utf_8);
+    m_settled_text = text_in(editor);
+    object_attach_byptr_register(this, editor, sym::nobox);
 }
 
 void t_dict::editor_syntax(t_symbol** syntax, t_object*)
@@ -47,22 +59,47 @@ void t_dict::editor_syntax(t_symbol** syntax, t_object*)
     *syntax = script;
 }
 
-// Takes over what the editor shows. False, with the reason, when that can't be read; no text leaves all as it is.
-bool t_dict::take_edited_text(char* reason)
+// The contents of an embedded dictionary belong to the document, and so does what is typed into them.
+void t_dict::mark_documents()
 {
-    char* text = nullptr;
-    to_text_window::gettext(editor, &text);
-    t_dictionary* changed = nullptr;
-    bool is_empty = !text || !*text;
-    bool is_read = !is_empty && dictobj_dictionaryfromstring(&changed, text, 1, reason) == 0 && changed;
-    if (is_read)
-        dictionary_clone_to_existing(changed, reference().get());
-    object_free(changed);
-    sysmem_freeptr(text);
-    return is_read || is_empty;
+    for (auto* x : all_of_this_name())
+        if (t_jpatcher* patcher = nullptr;
+            object_attr_getchar(x, sym::embed) && object_obex_lookup(x, sym::hash_P, &patcher) == 0)
+            jpatcher_dirty_propagate(patcher);
 }
 
-static void report_discarded_text(t_dict* x) { object_error(x, "unable to parse dictionary from the editor window"); }
+// Takes over what was typed, if anything was: patchers may have stored something since the editor was opened. False, with the reason,
+// when it can't be read; no text leaves all as it is.
+bool t_dict::take_text(const std::string& text, char* reason)
+{
+    if (text.empty() || text == m_settled_text)
+        return true;
+    t_dictionary* typed = nullptr;
+    bool is_read = dictobj_dictionaryfromstring(&typed, text.c_str(), 1, reason) == 0 && typed;
+    if (is_read) {
+        m_settled_text = text;
+        dictionary_clone_to_existing(typed, reference().get());
+        mark_documents();
+        notify_modified();
+    }
+    object_free(typed);
+    return is_read;
+}
+
+void t_dict::take_text_or_tell(const std::string& text)
+{
+    char reason[2048] = "";
+    if (!take_text(text, reason))
+        object_error(this, "unable to parse dictionary from the editor window");
+}
+
+// What is still being typed belongs to the contents as soon as it can be read.
+void t_dict::take_typed_text()
+{
+    char reason[2048] = "";
+    if (editor)
+        take_text(text_in(editor), reason);
+}
 
 void t_dict::editor_closes(const char*, int16_t* answer)
 {
@@ -70,12 +107,16 @@ void t_dict::editor_closes(const char*, int16_t* answer)
     constexpr int32_t fix_it = 1;
     char reason[2048] = "";
     *answer = CLOSE;
-    if (take_edited_text(reason))
-        return;
-    if (advise_explain("Cannot Parse JSON: Please Fix The Errors", reason, "Fix", "Discard", nullptr) == fix_it)
+    if (!take_text(text_in(editor), reason)
+        && advise_explain("Cannot Parse JSON: Please Fix The Errors", reason, "Fix", "Discard", nullptr) == fix_it)
         *answer = STAY;
-    else
-        report_discarded_text(this);
+}
+
+// The user keeps the text in a file, too.
+int32_t t_dict::editor_saves(t_handle text, int32_t, const char*, t_pathid)
+{
+    take_text_or_tell(text->data);
+    return 0;
 }
 
 // The object goes while its text is being edited. Others may still use the dictionary, so what was typed is kept.
@@ -83,19 +124,15 @@ void t_dict::end_editing()
 {
     if (!editor)
         return;
-    char reason[2048] = "";
-    if (object_attr_getlong(editor, sym::dirty)) {
-        if (take_edited_text(reason))
-            object_notify(reference().get(), sym::modified, nullptr);
-        else
-            report_discarded_text(this);
-    }
+    take_text_or_tell(text_in(editor));
     object_free(std::exchange(editor, nullptr));
 }
 
-void t_dict::editor_closed(t_handle, int32_t, t_object*)
+void t_dict::editor_closed(t_handle text, int32_t, t_object*)
 {
-    editor = nullptr;
+    if (!std::exchange(editor, nullptr))
+        return;
+    take_text_or_tell(text->data);
     static auto* editor_closed = gensym("editor_closed");
     object_notify(this, editor_closed, name());
     notify_modified();
