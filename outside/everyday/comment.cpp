@@ -1,5 +1,6 @@
 // The box "comment": text for whoever reads the patcher.
 #include <kiv/atomtext.h>
+#include <kiv/contents.h>
 #include <kiv/textfield.h>
 #include <kiv/textlayout.h>
 #include <kiv/uibox.h>
@@ -12,9 +13,9 @@ public:
 
     static void set_up()
     {
-        kiv::BoxClass<Comment>("comment", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
-            .on<&Comment::set>("set")
-            .about("patching_rect", { .default_value = "0. 0. 150. 20." });
+        kiv::BoxClass<Comment> c("comment", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH);
+        c.on<&Comment::set>("set").about("patching_rect", { .default_value = "0. 0. 150. 20." });
+        kiv::keep_contents<&Comment::text, &Comment::set_text>(c);
     }
 
     void build(t_dictionary*)
@@ -29,9 +30,13 @@ private:
         int32_t size = 0;
         char* text = nullptr;
         atom_gettext(int32_t(atoms.size()), atoms.data(), &size, &text, ATOM_TEXT_PLAIN);
-        object_method(this, sym::settext, text ? text : "");
+        set_text(text ? text : "");
         sysmem_freeptr(text);
     }
+
+    // The file of an abstraction doesn't have what "set" has changed.
+    std::string text() { return reinterpret_cast<const char*>(object_method(textfield, sym::getptr)); }
+    void set_text(const std::string& words) { object_method(this, sym::settext, words.c_str()); }
 };
 
 }

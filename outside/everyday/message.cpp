@@ -1,11 +1,13 @@
 // The box "message". Whatever comes in, or a click, sends its text as a message; the words that came in take the places
 // of "$1" to "$9". What stands behind a ";" goes to the object that is named there.
+#include <kiv/contents.h>
 #include <kiv/textfield.h>
 #include <kiv/uibox.h>
 
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <vector>
 
 #include "look.h"
 
@@ -17,8 +19,8 @@ public:
 
     static void set_up()
     {
-        kiv::BoxClass<Message>("message", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH)
-            .on<&Message::bang>("bang")
+        kiv::BoxClass<Message> c("message", JBOXCLASS_TEXT | JBOXCLASS_FIXWIDTH);
+        c.on<&Message::bang>("bang")
             .on<&Message::take_int>("int")
             .on<&Message::take_float>("float")
             .on<&Message::take_list>("list")
@@ -29,6 +31,7 @@ public:
             .raw<&Message::release>("mouseup")
             .raw<&Message::get_draw_params>("getdrawparams")
             .about("patching_rect", { .default_value = "0. 0. 50. 22." });
+        kiv::keep_contents<&Message::words, &Message::set_words>(c);
     }
 
     void build(t_dictionary*)
@@ -101,9 +104,19 @@ private:
         send(all);
     }
 
-    void set(t_symbol*, kiv::Atoms atoms)
+    void set(t_symbol*, kiv::Atoms atoms) { set_words({ atoms.begin(), atoms.end() }); }
+
+    // The file of an abstraction doesn't have what "set" has changed.
+    std::vector<t_atom> words()
     {
-        atombuf_replace(&textatoms, nullptr, int32_t(atoms.size()), atoms.data());
+        auto* now = textatoms;      // a clock may replace them
+        std::vector<t_atom> all(size_t(atombuf_count(now)));
+        atombuf_save(now, all.data(), int32_t(all.size()));
+        return all;
+    }
+    void set_words(const std::vector<t_atom>& all)
+    {
+        atombuf_replace(&textatoms, nullptr, int32_t(all.size()), all.data());
         jbox_updatetextfield(this);
         jbox_redraw(this);
     }

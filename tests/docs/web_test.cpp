@@ -193,3 +193,25 @@ TEST_F(WebBox, AutosizeKeepsItsDistanceFromTheViewsEdges)
     EXPECT_EQ(resize(500, 450), std::pair(200.0, 250.0));
     EXPECT_EQ(resize(200, 150), std::pair(80.0, 60.0));
 }
+
+// A document says how large it is, and so does the history.
+TEST_F(WebBox, AutosizeBeginsWithTheSizeThatTheBoxHas)
+{
+    object_free(box);
+    auto* view = add_view();
+    const double rect[] = { 50, 50, 500, 400 };
+    object_attr_setdouble_array(view, sym::rect, 4, rect);
+    patcher->vis();
+    box = static_cast<t_jweb*>(add_box("@kivclass jweb @autosize 1 @patching_rect 20 20 200 150"));
+    dispatch_events(0);
+    EXPECT_EQ(box->patching_rect.width, 200);
+    EXPECT_EQ(box->patching_rect.height, 150);
+}
+
+TEST_F(WebBox, TheFirstAddressCanBeUndone)
+{
+    object_attr_setsym(box, sym::url, gensym("http://a.example/"));
+    EXPECT_EQ(url(), "http://a.example/");
+    object_attr_setsym(box, sym::url, sym::empty);
+    EXPECT_EQ(url(), "");
+}

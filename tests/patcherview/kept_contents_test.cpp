@@ -38,6 +38,7 @@ const std::map<std::string, Kind> kinds {
     { "expr", { "expr $i1 + $f2", "[1] 2.5", "3" } },
     { "follow", { "follow", "record; 60; 62; stop", "print" } },
     { "if", { "if $i1 > $i2 then $i2 else no", "[1] 2", "3" } },
+    { "message", { "message hello", "set some words", "bang" } },
     { "midiformat", { "midiformat", "[7] 5", "[4] 1" } },
     { "ostrin.host", { "ostrin.host FOLDER/device.kivpat", "value slider 77", "save" } },
     { "preset", { "preset", "store 2", "2" } },
@@ -118,13 +119,13 @@ protected:
 
 // Of these only a number that comes in at once goes on, or nothing.
 const std::string hold_nothing =
-    "abs active attrui b bangbang bpatcher button closebang comment dict.view dictionaryview eventreporter fpic freebang inlet "
-    "input~ key keyup loadbang markup menubar message messfilt midiparse mixer~ newobj onecopy opened ostrin.line outlet "
+    "abs active attrui b bangbang bpatcher button closebang dict.view dictionaryview eventreporter fpic freebang inlet "
+    "input~ key keyup loadbang menubar messfilt midiparse mixer~ newobj onecopy opened ostrin.line outlet "
     "output~ panel pcontrol print send sprintf t trigger ";
 // What these hold shows itself in sound, at MIDI ports and in other boxes.
-const std::string tell_others =
-    "bendin bendout ctlin ctlout cycle~ grab jweb midiin midiout notein noteout pgmin pgmout polyin polyout pvar r "
-    "rtin searchentry sflist~ sysexin thispatcher touchin touchout buffer~ ";
+const std::string tell_others = "bendin bendout comment ctlin ctlout cycle~ grab jweb markup midiin midiout notein noteout pgmin "
+                                "pgmout polyin polyout pvar r "
+                                "rtin searchentry sflist~ sysexin thispatcher touchin touchout buffer~ ";
 
 TEST_F(KeptContents, OfEachClassComeBack)
 {
@@ -165,6 +166,37 @@ TEST_F(KeptContents, OfEachClassComeBack)
             posted();
         }
     EXPECT_EQ(same, "") << "Nothing tells whether these come back with what they hold";
+}
+
+// The abstraction comes back from its file, which nobody has edited.
+TEST_F(KeptContents, OfAnAbstractionAreTheTextsThatMessagesHaveSet)
+{
+    std::string boxes;
+    for (std::string kind : { "message", "comment", "markup" })
+        boxes += std::string(boxes.empty() ? "" : ", ") + R"({"box": {"kivclass": ")" + kind + R"(", "text": "as in the file"}})";
+    files.write("kept.texts.kivpat", R"({"patcher": {"boxes": [)" + boxes + "]}}");
+    path_setdefault(files.path(""));
+    newobject_fromboxtext("kept.texts", patcher);
+    auto texts = [&] {
+        std::string all;
+        for (auto* b : outer()->boxes()) {
+            auto* d = dictionary_new();
+            jbox_appendtodictionary(b, d);
+            const char* text = "";
+            dictionary_getstring(d, sym::text, &text);
+            all += std::string(text) + ", ";
+            object_free(d);
+        }
+        return all;
+    };
+    ASSERT_EQ(texts(), "as in the file, as in the file, as in the file, ");
+    for (auto* b : outer()->boxes())
+        say(b, "set some words", "");
+    remove(patcher->boxes()[0]);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(texts(), "some words, some words, some words, ");
+    EXPECT_FALSE(outer()->dirty);
+    path_setdefault(0);
 }
 
 // A disk can be ejected while only the history knows its files.

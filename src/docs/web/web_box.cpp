@@ -55,6 +55,8 @@ template<auto Method> static int32_t set_flag(t_jweb* x, t_attribute* a, int32_t
     return result;
 }
 
+static const std::string blank_page = "about:blank";
+
 // ---- navigating -----------------------------------------------------------------------------------------------------------
 
 void t_jweb::set_url(kiv::Atoms atoms)
@@ -62,7 +64,7 @@ void t_jweb::set_url(kiv::Atoms atoms)
     if (atoms.empty())
         return;
     auto* a = &atoms[0];
-    if (auto* name = atomisstring(a) ? gensym(atom_string(a)) : atom_getsym(a); name != sym::empty)
+    if (auto* name = atomisstring(a) ? gensym(atom_string(a)) : atom_getsym(a); name != sym::empty || m_url != sym::empty)
         call_on_main_thread<&t_jweb::navigate>(this, name);
 }
 
@@ -97,7 +99,7 @@ void t_jweb::go_to(t_symbol* url, std::string address)
         page.awaits_first_page = false;
     for (auto* component : components())
         if (!m_address.empty() || component->hasPage())
-            component->navigate(m_address.empty() ? "about:blank" : m_address);
+            component->navigate(m_address.empty() ? blank_page : m_address);
     jbox_redraw(this);
 }
 
@@ -175,7 +177,8 @@ void t_jweb::page_loaded(const std::string& address, bool has_title)
     constexpr int32_t longest_url = 2048;
     if (!has_title)
         m_title = sym::empty;
-    auto readable = readable_address(address);
+    bool is_blank = m_address.empty() && address == blank_page;      // the box has no address any more
+    auto readable = is_blank ? "" : readable_address(address);
     if (!readable.empty() && charset_utf8_count(readable.c_str(), nullptr) <= longest_url) {
         m_history.record(address, m_title);
         m_address = address;

@@ -100,7 +100,7 @@ private:
     Page m_loaded;      // the last page that loaded, to which a failure returns
     t_object* m_find_master = nullptr;
     std::string m_find_text;
-    t_pt m_margins {};      // to the right and below, kept by "autosize"
+    std::optional<t_pt> m_margins;      // to the right and below, kept by "autosize"; those of the first view that shows the box
     kiv::QueueElement m_report_failure { this, kiv::method<&t_jweb::report_failure> };
     kiv::QueueElement m_load_first_pages { this, kiv::method<&t_jweb::load_first_pages> };
     kiv::Clock m_first_page_clock { this,

@@ -159,10 +159,11 @@ static t_rect seen_in(t_object* view)
 
 void t_jweb::record_margins()
 {
+    m_margins.reset();
     for (auto& page : m_pages) {
         t_rect seen = seen_in(page.view), own {};
         if (m_autosize && jbox_get_rect_for_view(this, page.view, &own) == 0)
-            m_margins = { seen.width - (own.x + own.width), seen.height - (own.y + own.height) };
+            m_margins = t_pt { seen.width - (own.x + own.width), seen.height - (own.y + own.height) };
     }
 }
 
@@ -171,8 +172,10 @@ void t_jweb::fit_to_view(t_object* view)
     constexpr double least_width = 80, least_height = 60, unseen_difference = 0.01;
     t_rect seen = seen_in(view), own {};
     jbox_get_rect_for_view(this, view, &own);
-    t_rect fitted { own.x, own.y, std::max(least_width, seen.width - (own.x - seen.x) - m_margins.x),
-        std::max(least_height, seen.height - (own.y - seen.y) - m_margins.y) };
+    if (!m_margins)
+        m_margins = t_pt { seen.width - (own.x - seen.x + own.width), seen.height - (own.y - seen.y + own.height) };
+    t_rect fitted { own.x, own.y, std::max(least_width, seen.width - (own.x - seen.x) - m_margins->x),
+        std::max(least_height, seen.height - (own.y - seen.y) - m_margins->y) };
     if (std::abs(fitted.width - own.width) + std::abs(fitted.height - own.height) > unseen_difference)
         jbox_set_rect_for_view(this, view, &fitted);
 }

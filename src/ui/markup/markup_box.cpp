@@ -1,5 +1,6 @@
 // The box "markup": a rich text whose links send messages. The text lives in the box, and every view shows it in a component of
 // its own. Messages may come on any thread; the components are touched on the main thread only.
+#include <kiv/contents.h>
 #include <kiv/convenience.h>
 #include <kiv/deferred.h>
 #include <kiv/post.h>
@@ -59,6 +60,7 @@ private:
     void get_attribute_text(t_symbol* name, void*, int32_t* length, const char** text);
     void store_text(std::string text);
     Source copy_source();
+    void set_source(const Source& source);
 
     int32_t notify(t_symbol* name, t_symbol* message, void* sender, void* data);
     void add_view(t_object* view);
@@ -114,6 +116,15 @@ void Markup::store_text(std::string text)
 {
     std::lock_guard guard(m_lock);
     m_source.text = std::move(text);
+}
+
+void Markup::set_source(const Source& source)
+{
+    {
+        std::lock_guard guard(m_lock);
+        m_source = source;
+    }
+    relayout();
 }
 
 void Markup::set(t_symbol*, kiv::Atoms atoms)
@@ -363,6 +374,7 @@ void Markup::set_up()
         .on<&Markup::ignore_view>(to_box::patcherview_invis)
         .raw<assist<texts>>("assist");
     object_addattr_parse(class_getmethod_object(c.get(), gensym("__test")), "undocumented", sym::long_, 0, "1");
+    kiv::keep_contents<&Markup::copy_source, &Markup::set_source>(c);
     add_attributes(c);
 }
 
