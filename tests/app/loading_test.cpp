@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/binbuf.h>
 #include <kiv/convenience.h>
+#include <kiv/dictobj.h>
 #include <kiv/loader.h>
 
 #include <algorithm>
@@ -112,6 +113,29 @@ TEST_F(Loading, ReadsAFileOnceForAllItsBoxes)
     EXPECT_EQ(posted(), (Texts { "1", "1", "2" }));
     open("whole.kivpat");
     EXPECT_EQ(posted(), (Texts { "3", "3", "2" }));
+}
+
+// A double click in the file manager opens the song that is being played once more.
+TEST_F(Loading, ADocumentThatIsOpenAlreadyReplacesNothingStored)
+{
+    tree.write("song.json", R"({"tempo": 100})");
+    tree.write("song.kivpat", document("one", "dict loading.song song.json"));
+    auto* first = static_cast<t_jpatcher*>(open("song.kivpat"));
+    first->vis();
+    auto* song = dictobj_findregistered_retain(gensym("loading.song"));
+    ASSERT_TRUE(song);
+    auto tempo = [&] {
+        int32_t number = 0;
+        dictionary_getlong(song, gensym("tempo"), &number);
+        return number;
+    };
+    EXPECT_EQ(tempo(), 100);
+    dictionary_appendlong(song, gensym("tempo"), 140);
+    auto* second = open("song.kivpat");
+    EXPECT_EQ(tempo(), 140);
+    object_free(second);
+    posted();
+    dictobj_release(song);
 }
 
 TEST_F(Loading, MakesAnEmptyPatcherOfAnEmptyFile)

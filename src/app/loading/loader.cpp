@@ -158,6 +158,14 @@ t_object* refuse_when_memory_is_low(t_object* made, const File& file)
     return nullptr;
 }
 
+t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
+{
+    auto* file_name = gensym(name);
+    auto found = std::find_if(
+        shown_patchers.begin(), shown_patchers.end(), [=](auto* p) { return p->filename == file_name && p->vol == path; });
+    return found == shown_patchers.end() ? nullptr : *found;
+}
+
 // A document has no patcher around it, whatever is being edited meanwhile.
 t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_text = false, t_object* around = nullptr)
 {
@@ -173,8 +181,12 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
     Loading loading;
     NameInProgress guard(name);
     Format format = CURRENT;
+    std::optional<CopyingBoxes> again;      // the document is open, and what it has stored since stays
+    if (!around && shown_patcher_of(file.name, file.path))
+        again.emplace(CopyingBoxes::ANOTHER_PATCHER);
     auto* made = holds_dictionary(file) ? jpatcher_load(file.name, file.path, int32_t(arguments.size()), arguments.data())
                                         : run_messages(file, arguments, shows_text, format);
+    again.reset();
     made = refuse_when_memory_is_low(made, file);
     to_document::filename(made, file.name, file.path, format);
     loading.has_made(made);
@@ -196,14 +208,6 @@ void show(t_object* x)
 {
     if (x && zgetfn(x, sym::vis))
         object_method(x, sym::vis);
-}
-
-t_jpatcher* shown_patcher_of(const char* name, t_pathid path)
-{
-    auto* file_name = gensym(name);
-    auto found = std::find_if(
-        shown_patchers.begin(), shown_patchers.end(), [=](auto* p) { return p->filename == file_name && p->vol == path; });
-    return found == shown_patchers.end() ? nullptr : *found;
 }
 
 // A file's name in a buffer of its own, since the search completes and corrects it there.
