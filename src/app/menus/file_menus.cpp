@@ -4,6 +4,7 @@
 #include <kiv/filewatcher.h>
 #include <kiv/hashtab.h>
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -54,7 +55,8 @@ void FileMenu::find_folders()
         m_folders.push_back(own);
     auto* list = packages_getsubpathlist(m_folder, 0);
     for (int32_t i = 0; i < linklist_getsize(list); ++i)
-        m_folders.push_back(t_pathid(reinterpret_cast<t_word>(linklist_getindex(list, i))));
+        if (auto folder = t_pathid(reinterpret_cast<t_word>(linklist_getindex(list, i))); !std::ranges::count(m_folders, folder))
+            m_folders.push_back(folder);      // a program without such a folder has found that of a package as its own
     object_free(list);
 }
 
