@@ -526,6 +526,35 @@ TEST_F(PatcherViews, PlayTheEverydayBoxes)
     EXPECT_EQ(value(), 5);      // from where the button went down
 }
 
+TEST_F(PatcherViews, TellBoxesAndTheDelegateWhichKeysAreHeldDown)
+{
+    struct Listener : kiv::Object {
+        static Listener* create() { return kiv::make<Listener>(); }
+        bool key(t_object*, int32_t, int32_t modifiers, int32_t)
+        {
+            heard += std::to_string(modifiers) + ' ';
+            return false;
+        }
+    };
+    kiv::Class<Listener>("patcherview.keys").raw<&Listener::key>("key");
+    auto* b =
+        static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass newobj @text patcherview.keys @patching_rect 10 10 90 22"));
+    auto* view = open();
+    auto& box = *view->canvas->getComponentForObject(b);
+    box.mouseDown(mouse_at(box, 20, 10));
+    box.mouseUp(mouse_at(box, 20, 10));
+    juce::KeyPress four('4', 0, '4');
+    box.keyPressed(four);
+    box.keyPressed(four);
+    EXPECT_EQ(take_heard(), "0 512 ");
+    object_attr_setobj(view, gensym("keydelegate"), b->object);
+    view->canvas->handleKey(four);
+    view->canvas->handleKey(four);
+    EXPECT_EQ(take_heard(), "0 512 ");
+    box.keyStateChanged(false);
+    view->canvas->handleKeyState();
+}
+
 TEST_F(PatcherViews, TellObjectsNothingThatOnlyHasTheNameOfAUsersMessage)
 {
     struct Listener : kiv::Object {

@@ -22,17 +22,17 @@ static void send_to_key_listeners(int32_t (*send)(int32_t, int32_t, int32_t, int
 }
 
 // The view's delegate hears of keys as a box does.
-static bool forward_key(t_patcherview* view, const to_box::Key& message, const juce::KeyPress& key)
+static bool forward_key(t_patcherview* view, const to_box::Key& message, const juce::KeyPress& key, bool is_repeat = false)
 {
-    return message(view->keydelegate, view, jkeyboard_keycode_fromjuce(key.getKeyCode()), modifiers_of(key.getModifiers()),
-        jkeyboard_keypress_tokeycode(key));
+    return message(view->keydelegate, view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
+        modifiers_of(key.getModifiers()) | (is_repeat ? modifier_repeated : 0), jkeyboard_keypress_tokeycode(key));
 }
 
 bool PatcherComponent::handleKey(const juce::KeyPress& key)
 {
     CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
     bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.getKeyCode() == key.getKeyCode(); });
-    bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, to_box::key, key));
+    bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, to_box::key, key, is_repeat));
     if (!is_repeat && !m_is_closed && !findParentComponentOfClass<PatcherComponent>() && !msg_stack_isactive()) {
         keys_down.push_back(key);
         send_to_key_listeners(kiv_unicodekeydown, key);

@@ -111,7 +111,7 @@ private:
     void releaseMouseTarget();
     void dragByDeltas(const juce::MouseEvent& e);
     void showFileDrag(bool is_over, t_symbol* message);
-    bool sendKey(const to_box::Key& message, const juce::KeyPress& key);
+    bool sendKey(const to_box::Key& message, const juce::KeyPress& key, bool is_repeat = false);
     void releaseKeys();
 
     PatcherComponent& m_canvas;

@@ -342,11 +342,11 @@ void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
 // Keys whose press a box has received, until they are released. The focus may have moved on by then.
 static std::vector<juce::KeyPress> held_keys;
 
-bool BoxComponent::sendKey(const to_box::Key& message, const juce::KeyPress& key)
+bool BoxComponent::sendKey(const to_box::Key& message, const juce::KeyPress& key, bool is_repeat)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
     return message(listener_for(m_box, message), m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
-        modifiers_of(key.getModifiers()), jkeyboard_keypress_tokeycode(key));
+        modifiers_of(key.getModifiers()) | (is_repeat ? modifier_repeated : 0), jkeyboard_keypress_tokeycode(key));
 }
 
 // In an unlocked patcher the keys are for editing, unless the object was pressed and asked for them.
@@ -354,10 +354,11 @@ bool BoxComponent::keyPressed(const juce::KeyPress& key)
 {
     if (!m_view->is_locked() && !m_view->unlockedinteraction && !m_has_focus)
         return false;
-    if (std::find(held_keys.begin(), held_keys.end(), key) == held_keys.end())
+    bool is_repeat = std::find(held_keys.begin(), held_keys.end(), key) != held_keys.end();
+    if (!is_repeat)
         held_keys.push_back(key);
     Self self(this);
-    if (sendKey(to_box::key, key) || !self)
+    if (sendKey(to_box::key, key, is_repeat) || !self)
         return true;
     if (key == juce::KeyPress::escapeKey)
         m_canvas.grabKeyboardFocus();

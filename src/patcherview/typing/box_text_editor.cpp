@@ -211,12 +211,13 @@ static t_symbol* clipboard_command(const KeyPress& key)
 // The box may swallow a key or make another of it. A key whose classic code it leaves alone keeps its character.
 std::optional<KeyPress> TextfieldTextEditor::filtered(const KeyPress& key, bool is_repeat)
 {
-    constexpr int32_t repeated = 512, without_character[] { 1, 4, 11, 12, 16, 28, 29, 30, 31, 127 };
+    constexpr int32_t without_character[] { 1, 4, 11, 12, 16, 28, 29, 30, 31, 127 };
     auto* b = m_box.box();
     if (!zgetfn(b, sym::keyfilter))
         return key;
     const int32_t given_code = jkeyboard_keycode_fromjuce(key.getKeyCode()), given_classic = jkeyboard_keypress_tokeycode(key);
-    int32_t code = given_code, classic = given_classic, modifiers = modifiers_of(key.getModifiers()) | (is_repeat ? repeated : 0);
+    int32_t code = given_code, classic = given_classic,
+            modifiers = modifiers_of(key.getModifiers()) | (is_repeat ? modifier_repeated : 0);
     if (int32_t(object_method(b, sym::keyfilter, m_box.view(), &code, &modifiers, &classic)) == 0)
         return {};
     auto character = classic == given_classic            ? key.getTextCharacter()
