@@ -207,8 +207,10 @@ void param_hub_parameter_modified(t_param_hub* hub, t_param_object* p, t_attribu
 static void gather(t_param_hub* hub, int32_t keeps_own)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, hub);
-    while (!hub->placeholders.empty())
+    while (!hub->placeholders.empty()) {
+        keep_names_of_placeholder(hub, hub->placeholders.back());
         object_free(hub->placeholders.back());
+    }
     t_param_set set { .params = hub->copy_of(&t_param_set::params),
         .indexed = {},
         .files = {},

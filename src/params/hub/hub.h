@@ -93,6 +93,7 @@ void give_focus(t_param_hub* hub, t_object* parameter);
 // ---- registration.cpp -----------------------------------------------------------------------------------------------
 void add_registration_messages(HubClass& c);
 void keep_saved_names(t_param_hub* hub, t_dictionary* names);
+void keep_names_of_placeholder(t_param_hub* hub, t_param_object* p);
 void make_parameter_registry(t_param_hub* hub);
 void dissolve_parameter_registry(t_param_hub* hub);
 void unregister_name(t_param_hub* hub, t_param_object* p);

@@ -123,6 +123,16 @@ void keep_saved_names(t_param_hub* hub, t_dictionary* names)
     object_free(std::exchange(hub->saved_names, names ? dictionary_clone(names) : nullptr));
 }
 
+// An abstraction that Undo brings back has its parameters from its file, which doesn't know how they were renamed here.
+void keep_names_of_placeholder(t_param_hub* hub, P* p)
+{
+    if (!p->in_abstraction)
+        return;
+    if (!hub->saved_names)
+        hub->saved_names = dictionary_new();
+    dictionary_appendatoms(hub->saved_names, p->box_path, 3, names_of(p).data());
+}
+
 static void append_names(t_param_hub* hub, t_dictionary* d)
 {
     auto* names = dictionary_new();
