@@ -140,7 +140,7 @@ constexpr Step patcher_steps[] = {
     { "textfield_initclass", textfield_initclass },
     { "jinlet_initclass", jinlet_initclass },
     { "joutlet_initclass", joutlet_initclass },
-    { "clipboard_initclass", clipboard_initclass },
+    { "clipboard_initclass", in_turn<clipboard_initclass, patcher_text_initclass> },
     { "jkivwindow_initclass", jkivwindow_initclass },
     { "jweb_initclass", jweb_initclass },
     { "jglbox_initclass", done_elsewhere },

@@ -295,7 +295,7 @@ TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
     song.close();
     auto question = dialog_of(voice);
     keep_picture("dialogs-close-abstraction");
-    key("Return");
+    key("Escape");
     wait_until_gone(question);
     EXPECT_TRUE(song.is_shown() && voice.is_shown());
     voice.close();      // which only hides it
@@ -304,12 +304,12 @@ TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
     drag(song.at(70, 84), song.at(170, 184));
     wait_for("the patcher to change", [&] { return song.title().ends_with("*"); });
     song.close();
-    click(dialog_of(song).at(-130, -24));
+    click(dialog_of(song).at(184, -27));
     wait_for("the abstraction to be asked about", [&] { return voice.is_shown(); });
     key("Escape");
     wait_for("the patcher's changes to come back", [&] { return song.title().ends_with("*"); });
     song.close();
-    click(dialog_of(song).at(-130, -24));
-    click(dialog_of(voice).at(-130, -24));
+    click(dialog_of(song).at(184, -27));
+    click(dialog_of(voice).at(184, -27));
     EXPECT_EQ(program.wait_for_end(), 0);
 }

@@ -148,7 +148,7 @@ TEST_F(Questions, AClockMayPlaceCloseAndReplaceADocumentByItsName)
         auto question = dialog_of(song);
         expect_punctual_beats();
         EXPECT_EQ(windows().back(), question);
-        click(question.at(-130, -24));      // "Close"
+        click(question.at(184, -27));      // "Close"
         auto next = window("last");
         wait_until_gone(song);
         send("song wclose");

@@ -10,6 +10,7 @@
 #include "core/base/collector.h"
 #include "core/containers/hashtab.h"
 #include "dataview/model/dataview.h"
+#include "params/model/parameter.h"
 #include "params/window/cells.h"
 #include "support/events.h"
 #include "support/parameters.h"
@@ -132,6 +133,43 @@ TEST_F(Hub, NamesAreUniqueAndOnlyAutomatedParametersGetAnIndex)
     ASSERT_EQ(dictionary_getdictionary(d, sym::parameters, &written), 0);
     EXPECT_EQ(atoms_text(entry_atoms(written, last->id)), "a[4] toggle 1");
     object_free(d);
+}
+
+// The document holds the names of all parameters within it, so it has changed when one is renamed.
+TEST_F(Hub, ARenamedParameterChangesTheDocument)
+{
+    add("number", "");
+    auto* outer = patcher;
+    auto* holder = static_cast<t_jbox*>(newobject_fromboxtext("p inner", patcher));
+    patcher = static_cast<t_jpatcher*>(holder->object);
+    auto* inner = add("slider", "@parameter_longname Level");
+    patcher = outer;
+    load();
+    milf_idle();
+    for (bool is_abstraction : { false, true }) {
+        SCOPED_TRACE(is_abstraction);
+        auto* p = static_cast<t_param_object*>(parameter_object(inner));
+        p->in_abstraction = is_abstraction;
+        object_attr_setchar(patcher, sym::dirty, 0);
+        object_attr_setsym(p, sym::parameter_longname, gensym(is_abstraction ? "Low" : "High"));
+        EXPECT_TRUE(object_attr_getchar(patcher, sym::dirty));
+    }
+}
+
+// Whoever counts or writes the parameters meanwhile clears the placeholders away.
+TEST_F(Hub, ARenamedParameterOfAnAbstractionKeepsItsNameAfterUndo)
+{
+    auto* slider = add("slider @id obj-9", "@parameter_longname Level");
+    load();
+    auto* p = static_cast<t_param_object*>(parameter_object(slider));
+    p->in_abstraction = true;
+    object_attr_setsym(p, gensym("parameter_longname"), gensym("Mine"));
+    milf_idle();
+    object_free(slider);
+    load();
+    slider = add("slider @id obj-9", "@parameter_longname Level");
+    load();
+    EXPECT_EQ(attribute_text(parameter_object(slider), "parameter_longname"), "Mine");
 }
 
 TEST_F(Hub, ABoxThatComesBackTakesThePlaceOfItsPlaceholder)

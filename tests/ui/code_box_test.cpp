@@ -59,6 +59,22 @@ TEST_F(CodeBoxes, WhatIsTypedOutlivesTheLastViewAndErrorsReachLaterViews)
     EXPECT_EQ(posted(), std::vector<std::string> {});
 }
 
+TEST_F(CodeBoxes, TheDocumentsTextIsTheFirstAndTypingChangesTheDocument)
+{
+    auto* inner = static_cast<t_jpatcher*>(static_cast<t_jbox*>(newobject_fromboxtext("p inner", patcher))->object);
+    auto* box = static_cast<t_jbox*>(newobject_sprintf(inner, "@kivclass codebox @code abc"));
+    auto atoms = atoms_of(static_cast<t_object*>(inner), sym::empty);
+    auto* view = as_view(object_new_typed(sym::nobox, sym::patcherview, 2, atoms.data()));
+    auto& editor = shown(view, box).record.editor();
+    editor.undo();
+    EXPECT_EQ(shown(view, box).record.text(), "abc");
+    EXPECT_FALSE(object_attr_getchar(patcher, sym::dirty));
+    editor.insertAsTyped("x");
+    EXPECT_TRUE(object_attr_getchar(patcher, sym::dirty));
+    editor.undo();
+    EXPECT_EQ(shown(view, box).record.text(), "abc");
+}
+
 TEST_F(CodeBoxes, TheEditorFollowsZoomAndMarginAndShowsHighlights)
 {
     auto* box = add_box("@kivclass codebox @code abcdef");

@@ -4,6 +4,7 @@
 #include <kiv/deferred.h>
 #include <kiv/dialogs.h>
 #include <kiv/dictionary.h>
+#include <kiv/jpatcher.h>
 #include <kiv/outlet.h>
 #include <kiv/post.h>
 
@@ -136,8 +137,11 @@ public:
         t_object* box = nullptr;
         object_obex_lookup(this, sym::hash_B, &box);
         char* edited = nullptr;
-        if (menubar_editscript(box, script_for_user().c_str(), &edited) == 0 && is_object(this))
+        auto script = script_for_user();
+        if (menubar_editscript(box, script.c_str(), &edited) == 0 && is_object(this) && script != edited) {
             read(edited);
+            jpatcher_dirty_propagate(jbox_get_patcher(reinterpret_cast<t_jbox*>(box)));
+        }
         sysmem_freeptr(edited);
     }
     void read(const char* script)

@@ -58,6 +58,14 @@ int32_t object_parameter_setinfo(void* x, int32_t code, int32_t argc, t_atom* ar
     return object_attr_attr_getlong(name, p, sym::readonly) ? 0 : object_attr_setvalueof(p, name, argc, argv);
 }
 
+// A document holds the names of all its parameters. What else is set in an abstraction belongs to that one's file.
+static void mark_document(const t_param_object* p, int32_t code)
+{
+    bool is_name = code == PARAMETER_INFO_LONGNAME || code == PARAMETER_INFO_SHORTNAME || code == PARAMETER_INFO_ORDER;
+    auto* patcher = patcher_of(p->owner);
+    jpatcher_dirty_propagate(is_name && p->in_abstraction ? jpatcher_get_toppatcher(patcher) : patcher);
+}
+
 static bool changes_document(const t_param_object* p, int32_t code)
 {
     switch (code) {
@@ -99,7 +107,7 @@ int32_t object_parameter_notify(void* x, t_symbol*, t_symbol* message, void* sen
         object_attr_getvalueof(p, name, &info->argc, &info->argv);
     }
     if (changes_document(p, code) && p->hub)      // until it is registered, the parameter is still being made
-        jpatcher_set_dirty(patcher_of(x), 1);
+        mark_document(p, code);
     if (code != PARAMETER_INFO_VALUE)
         object_attr_touch(x, published_name(name));
     return 1;

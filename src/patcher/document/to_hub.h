@@ -2,6 +2,7 @@
 #pragma once
 
 #include <kiv/dictionary.h>
+#include <kiv/jpatcher.h>
 #include <kiv/message.h>
 
 #include "core/atoms/known_symbols.h"
@@ -11,3 +12,6 @@ namespace to_hub {
 inline constexpr kiv::Message<void(t_dictionary* document)> appendtodictionary { sym::appendtodictionary };
 
 }
+
+// Adds the names of all parameters in the document, when the patcher is the outermost: the files of abstractions can't have them.
+void write_parameter_names(t_jpatcher* p, t_dictionary* d);

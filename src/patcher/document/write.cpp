@@ -149,6 +149,12 @@ void jpatcher_appendappversion(t_dictionary* d)
     dictionary_appenddictionary(d, sym::appversion, version);
 }
 
+void write_parameter_names(t_jpatcher* p, t_dictionary* d)
+{
+    if (t_object* hub = nullptr; !p->parent() && object_obex_lookup(p, sym::_parameter_hub, &hub) == 0 && hub)
+        to_hub::appendtodictionary(hub, d);
+}
+
 void t_jpatcher::write(t_dictionary* d)
 {
     dictionary_appendlong(d, sym::fileversion, 1);
@@ -158,8 +164,7 @@ void t_jpatcher::write(t_dictionary* d)
     if (!dependencies.empty())
         jpatcher_appenddependencies(this, d);
     jpatcher_writeproject(this, d);
-    if (t_object* hub = nullptr; !parent() && object_obex_lookup(this, sym::_parameter_hub, &hub) == 0 && hub)
-        to_hub::appendtodictionary(hub, d);
+    write_parameter_names(this, d);
 }
 
 // Writes the patcher into the dictionary of the box that holds it, unless it comes from a file and that isn't to be embedded.

@@ -10,6 +10,7 @@
 #include "core/text/atom_text.h"
 #include "files/formats/file_formats.h"
 #include "patcher/document/references.h"
+#include "patcher/document/to_hub.h"
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
 
@@ -76,6 +77,8 @@ t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
     auto* d = dictionary_of(patcher, boxes);
     append_arguments(d, patcher);
     jpatcher_appendappversion(d);
+    if (int32_t(boxes.size()) == patcher->box_count())
+        write_parameter_names(patcher, d);
     int32_t result = clipboard_setdictionary(d, how == sym::copycompressed);
     object_free(d);
     s_copied_from = this;

@@ -32,6 +32,7 @@
 #include "patcherview/view/frame.h"
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/mouse_listener.h"
+#include "patcherview/view/patcher_text.h"
 #include "patcherview/view/search.h"
 #include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/typing_messages.h"
@@ -265,15 +266,19 @@ void t_patcherview::focus_first_box()
         candidate->grabKeyboardFocus();
 }
 
+// The window's place belongs to the document.
+void t_patcherview::remember_rect()
+{
+    if (double r[4]; window && patcher->window_view_count() == 1 && !patcher->is_being_freed
+        && object_attr_getdouble_array(this, sym::rect, 4, r) == 4)
+        object_attr_setdouble_array(patcher, sym::defrect, 4, r);
+}
+
 void t_patcherview::invis()
 {
     if (!visible)
         return;
-    if (window && patcher->window_view_count() == 1 && !patcher->is_being_freed) {
-        double r[4];
-        if (object_attr_getdouble_array(this, sym::rect, 4, r) == 4)
-            object_attr_setdouble_array(patcher, sym::defrect, 4, r);
-    }
+    remember_rect();
     to_view_owner::patcherview_invis(owner, this);
     // A host hides its devices without closing them, and the lens only looks away.
     if (!is_recreating_window && !object_classname_compare(window, sym::ostrinwind)
@@ -307,7 +312,7 @@ void t_patcherview::hide_window()
         object_free(this);
 }
 
-// Patchers can't be saved. After "Close" there are no changes for which the window could offer it.
+// Patchers can't be saved, but their text can. After "Close" there are no changes for which the window could offer it.
 bool t_patcherview::gives_up_changes()
 {
     EventContext keeps_readable(EVENTCONTEXT_UI, this, EVENTVARIANT_WINDOW);
@@ -316,11 +321,17 @@ bool t_patcherview::gives_up_changes()
         name = object_attr_getsym(this, sym::title)->name;
     char question[1200];
     sprintf_tr(question, "Close %s and lose its changes?", name.substr(0, 1000).c_str());
-    constexpr int32_t close_it = 2;
+    constexpr int32_t show_text = 1, close_it = 2;
     int32_t answer = advise_explain(question,
-        str_tr("Patchers can't be saved, but their text can. To keep your work, cancel this: the end of Tutorial 7 (Help > "
-               "Object Index) tells how."),
-        str_tr("Cancel"), str_tr("Close"), nullptr);
+        str_tr(
+            "Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it there, under a name that "
+            "ends in .kivpat."),
+        str_tr("Show Text"), str_tr("Close"),
+        has_display() ? str_tr("Cancel") : nullptr);      // where nobody can choose, it closes
+    if (answer == show_text && is_object(this)) {
+        remember_rect();
+        show_patcher_text(patcher);
+    }
     if (answer == close_it && is_object(this))
         object_attr_setchar(this, sym::dirty, 0);
     return answer == close_it;

@@ -104,6 +104,7 @@ private:
     void focus_first_box();
     void show_window(bool in_front);
 
+    void remember_rect();
     bool gives_up_changes();
 
     bool m_is_closing = false;

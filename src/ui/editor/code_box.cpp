@@ -62,6 +62,7 @@ private:
 
     void set_margin(kiv::Atoms atoms);
     void set_inside_bar(kiv::Atoms atoms);
+    void set_dirty(kiv::Atoms atoms);
 
     t_symbol* m_syntax = gensym(".js");
     int32_t m_margin = 4;
@@ -118,7 +119,7 @@ void CodeBox::add_view(t_object* view)
     for (auto* error : m_errors)
         c->record.showError(error);
     if (m_code)
-        c->record.replace(text_of(m_code->c_str()));
+        c->record.reset(text_of(m_code->c_str()));
 }
 
 // What was typed in the last view would be lost with it.
@@ -165,6 +166,14 @@ void CodeBox::set_inside_bar(kiv::Atoms atoms)
     if (!atoms.empty())
         m_insidebar = atom_getlong(&atoms[0]) != 0;
     m_settings_changed.set();
+}
+
+// The editors tell here that somebody has changed the text, which the document holds.
+void CodeBox::set_dirty(kiv::Atoms atoms)
+{
+    m_dirty = is_on(atoms);
+    if (m_dirty)
+        jpatcher_dirty_propagate(patcher);
 }
 
 int32_t CodeBox::notify(t_symbol* name, t_symbol* message, t_object* sender, void* data)
@@ -304,7 +313,7 @@ void CodeBox::set_up()
         .about({ .default_value = "4" })
         .attribute<&CodeBox::m_insidebar, &CodeBox::set_inside_bar>("insidebar")
         .about({ .default_value = "0" })
-        .attribute<&CodeBox::m_dirty>("dirty")
+        .attribute<&CodeBox::m_dirty, &CodeBox::set_dirty>("dirty")
         .attribute<&CodeBox::m_drawermode>("drawermode")
         .about({ .marks = "invisible" })
         .about("patching_rect", { .default_value = "0. 0. 200. 200." });

@@ -25,7 +25,10 @@ JedTextEditor::~JedTextEditor() { m_document.removeListener(this); }
 
 void JedTextEditor::reset(const juce::String& text)
 {
-    m_document.replaceAllContent(text);
+    {
+        juce::ScopedValueSetter resetting(m_is_resetting, true);
+        m_document.replaceAllContent(text);
+    }
     m_document.clearUndoHistory();
     markSaved();
     editor().moveCaretTo({ m_document, 0 }, false);
@@ -69,7 +72,8 @@ void JedTextEditor::changed()
     if (!m_document.getUndoManager().isPerformingUndoRedo() && !m_document.hasChangedSinceSavePoint())
         m_is_saved_lost = true;
     m_component->update();
-    updateDirty();
+    if (!m_is_resetting)
+        updateDirty();
 }
 
 void JedTextEditor::updateDirty()

@@ -33,6 +33,7 @@ private:
 
     t_object* m_object;
     bool m_is_saved_lost = false;      // no undoing leads back to what was saved
+    bool m_is_resetting = false;
     juce::CodeDocument m_document;
     std::unique_ptr<juce::CodeTokeniser> m_tokeniser;
     std::unique_ptr<JedCodeAnnotationComponent> m_component;

@@ -1,0 +1,76 @@
+#include "patcherview/view/patcher_text.h"
+
+#include <kiv/fileformat.h>
+#include <kiv/texteditor.h>
+#include <kiv/window.h>
+
+#include <cstring>
+
+#include "app/services/to_shown.h"
+#include "core/atoms/known_symbols.h"
+#include "files/formats/file_formats.h"
+#include "files/markup/json.h"
+#include "graphics/drawing/convert.h"
+#include "objects/common/to_text_window.h"
+#include "patcher/document/references.h"
+#include "patcher/model/patcher.h"
+#include "patcherview/patcherview.h"
+#include "ui/editor/text_editor.h"
+
+namespace {
+
+// The owner of the text, which is saved as a patcher. It goes with its window.
+struct PatcherText : kiv::Object {
+    void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
+    void syntax(t_symbol** answer, t_object*) { *answer = gensym(".js"); }
+    int32_t extension(char* answer)
+    {
+        std::strcpy(answer, ".kivpat");
+        return 0;
+    }
+    int32_t type(uint32_t* answer)
+    {
+        *answer = kiv::file_type("JSON");
+        return 0;
+    }
+    int32_t types(int32_t* count, uint32_t** answer)
+    {
+        *answer = static_cast<uint32_t*>(sysmem_newptr(sizeof **answer));
+        *count = 1;
+        return type(*answer);
+    }
+};
+
+}
+
+void show_patcher_text(t_jpatcher* p)
+{
+    auto *document = dictionary_new(), *contents = dictionary_new();
+    {
+        WritingForEditor with_typed_words;
+        p->write(contents);
+    }
+    if (!p->locked)
+        dictionary_appendlong(contents, sym::locked, 0);
+    dictionary_appenddictionary(document, sym::patcher, contents);
+    auto* writer = jsonwriter_new();
+    auto* editor =
+        jsonwriter_writedictionary(writer, document) == 0 ? static_cast<t_jed*>(jed_new(kiv::make<PatcherText>(), 0)) : nullptr;
+    if (editor) {
+        object_attr_setsym(editor, sym::title, jwind_nextuntitled());
+        editor->reset_text(text_of(writer->text.c_str()));
+        editor->record().markChanged();
+    }
+    object_free(writer);
+    object_free(document);
+}
+
+void patcher_text_initclass()
+{
+    kiv::Class<PatcherText>("patcher_text", sym::nobox)
+        .on<&PatcherText::closed_with>(to_text_owner::edclose)
+        .on<&PatcherText::syntax>(to_text_owner::getsyntax)
+        .on<&PatcherText::extension>(to_shown::getdefext)
+        .on<&PatcherText::type>(to_shown::getdeftype)
+        .on<&PatcherText::types>(to_shown::gettypelist);
+}

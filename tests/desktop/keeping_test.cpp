@@ -1,0 +1,112 @@
+// Nothing is saved by itself, so the question on closing comes whenever something would be lost, and leads to the whole document.
+#include "desktop/desktop.h"
+
+using namespace desktop;
+
+namespace {
+
+struct Keeping : DesktopTest {
+    Window open(const std::string& settings, const std::string& boxes)
+    {
+        program.start({ program.home.write(
+            "song.kivpat", R"({"patcher": {"defrect": [100, 100, 500, 400], )" + settings + R"("boxes": [)" + boxes + "]}}") });
+        auto song = program.window("song");
+        song.wait_until_drawn();
+        return song;
+    }
+    static void wait_for_change(Window song)
+    {
+        wait_for("the document to count as changed", [&] { return song.title().ends_with("*"); });
+    }
+
+    // Keeps the document's text in a file, and closes it then.
+    std::string keep(Window song)
+    {
+        song.close();
+        auto question = program.window("Kiv");
+        key("Return");
+        wait_until_gone(question);
+        program.window("Untitled");
+        key("ctrl+s");
+        program.window("Save As");
+        auto name = "mine" + std::to_string(++kept_files) + ".kivpat";
+        type(name + "\n");
+        program.window(name).close();
+        song.close();
+        question = program.window("Kiv");
+        question.wait_until_drawn();
+        click(question.at(184, -27));      // "Close"
+        program.wait_for_end();            // with its last window
+        return program.home.read(name);
+    }
+
+    Program program;
+    int kept_files = 0;
+};
+
+}
+
+TEST_F(Keeping, KeepsWhatTheWindowDoesntShowOrLetOneSelect)
+{
+    const std::string boxes = R"(
+        {"box": {"kivclass": "slider", "id": "fader", "patching_rect": [20, 20, 30, 140],
+            "presentation": 1, "presentation_rect": [20, 20, 30, 140]}},
+        {"box": {"kivclass": "preset", "id": "store", "patching_rect": [100, 20, 100, 40],
+            "presentation": 1, "presentation_rect": [100, 20, 100, 40]}},
+        {"box": {"kivclass": "message", "id": "inside", "text": "all is here", "patching_rect": [20, 200, 100, 22], "background": 1}},
+        {"box": {"kivclass": "newobj", "id": "printer", "text": "print", "patching_rect": [20, 240, 100, 22], "background": 1}}
+        ], "lines": [{"patchline": {"source": ["inside", 0], "destination": ["printer", 0]}})";
+    struct Case {
+        std::string settings;
+        bool is_locked;
+    };
+    for (auto& each : { Case { R"("locked": 0, "openinpresentation": 1, )", false }, { R"("locked": 0, "bglocked": 1, )", false },
+             { R"("locked": 1, )", true } }) {
+        SCOPED_TRACE(each.settings);
+        auto song = open(each.settings, boxes);
+        if (each.is_locked) {
+            click(song.at(107, 24 + 27), "shift");      // stores the settings
+        } else {
+            move(song.at(300, 300));
+            type("i");
+        }
+        wait_for_change(song);
+        auto kept = keep(song);
+        for (auto* part : { "fader", "all is here", "patchline", each.is_locked ? "preset_data" : "number" })
+            EXPECT_NE(kept.find(part), kept.npos) << part;
+    }
+}
+
+TEST_F(Keeping, WhatIsTypedIntoABoxesOwnEditorIsAChange)
+{
+    auto song = open(R"("locked": 0, )", R"({"box": {"kivclass": "codebox", "code": "a", "patching_rect": [20, 20, 300, 200]}})");
+    click(song.at(170, 120));
+    key("ctrl+z");
+    type("b");
+    wait_for_change(song);
+    EXPECT_NE(keep(song).find("\"ab\""), std::string::npos);
+
+    const std::string objects = R"({"box": {"kivclass": "newobj", "text": "dict @embed 1", "patching_rect": [20, 20, 100, 22]}})";
+    song = open(R"("locked": 1, )", objects);
+    double_click(song.at(60, 24 + 31));
+    program.window("Dictionary Editor");
+    key("ctrl+a");
+    type("{\"tempo\" : 140}");
+    wait_for_change(song);
+    EXPECT_NE(keep(song).find("140"), std::string::npos);
+
+    song =
+        open(R"("locked": 1, )", R"({"box": {"kivclass": "newobj", "text": "menubar 5", "patching_rect": [20, 20, 100, 22]}})");
+    double_click(song.at(60, 24 + 31));
+    Window script {};
+    wait_for("the script", [&] {
+        auto active = active_window();
+        return active && *active != song && (script = *active, true);
+    });
+    script.wait_until_drawn();
+    key("ctrl+a");
+    type("#X about Songs;\n#X end;\n");
+    click(script.at(-48, -27));      // "OK"
+    wait_for_change(song);
+    EXPECT_NE(keep(song).find("Songs"), std::string::npos);
+}
