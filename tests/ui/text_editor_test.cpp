@@ -16,6 +16,7 @@
 #include "patcher/model/patcher.h"
 #include "support/file_tree.h"
 #include "support/support.h"
+#include "system/events/main_queue.h"
 #include "ui/editor/text_editor.h"
 #include "ui/editor/tokenisers.h"
 #include "ui/input/text_clipboard.h"
@@ -169,6 +170,23 @@ TEST_F(TextEditors, OfADictionaryGiveItWhatWasTyped)
     }
     EXPECT_NE(files.read("level.json"), "");
     object_free(patcher);
+}
+
+// A file takes any text, and the dictionary only what it can read: the window asks about the rest, though it has been saved.
+TEST_F(TextEditors, OfADictionaryHaveAChangeWhileTheirFileAloneHasTheText)
+{
+    auto* dict = static_cast<t_dict*>(object_new_typed(sym::box, gensym("dict"), 0, nullptr));
+    dict->edit();
+    auto* editor = static_cast<t_jed*>(dict->editor);
+    for (bool is_readable : { false, true }) {
+        command(editor, "selectall");
+        type(editor, is_readable ? "{\"level\" : 5}" : "{\"level\" :");
+        editor->saveto("level.json", files.path(""), 0);
+        sched_servicequeue();
+        EXPECT_EQ(is_dirty(editor), !is_readable);
+    }
+    posted();
+    object_free(dict);
 }
 
 TEST_F(TextEditors, EditFiles)

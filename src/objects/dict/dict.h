@@ -84,7 +84,8 @@ private:
     std::vector<t_dict*> all_of_this_name() const;
     void take(OwnedDictionary d, t_symbol* new_name);
     bool take_text(const std::string& text, char* reason);
-    void take_text_or_tell(const std::string& text);
+    bool take_text_or_tell(const std::string& text);
+    void mark_editor();
     void end_editing();
     OwnedDictionary change(bool creates, kiv::Atoms atoms);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);

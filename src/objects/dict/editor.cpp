@@ -11,6 +11,7 @@
 #include "objects/common/to_text_window.h"
 #include "objects/dict/dict.h"
 #include "patcher/model/patcher.h"
+#include "system/events/later.h"
 
 static std::string json_of(t_dictionary* d)
 {
@@ -86,11 +87,13 @@ bool t_dict::take_text(const std::string& text, char* reason)
     return is_read;
 }
 
-void t_dict::take_text_or_tell(const std::string& text)
+bool t_dict::take_text_or_tell(const std::string& text)
 {
     char reason[2048] = "";
-    if (!take_text(text, reason))
+    bool is_taken = take_text(text, reason);
+    if (!is_taken)
         object_error(this, "unable to parse dictionary from the editor window");
+    return is_taken;
 }
 
 // What is still being typed belongs to the contents as soon as it can be read.
@@ -112,11 +115,19 @@ void t_dict::editor_closes(const char*, int16_t* answer)
         *answer = STAY;
 }
 
-// The user keeps the text in a file, too.
+// The user keeps the text in a file, too. What can't be read is in the file alone, so the window still has a change when that is written,
+// and asks when it closes.
 int32_t t_dict::editor_saves(t_handle text, int32_t, const char*, t_pathid)
 {
-    take_text_or_tell(text->data);
+    if (!take_text_or_tell(text->data))
+        later<&t_dict::mark_editor>(this);
     return 0;
+}
+
+void t_dict::mark_editor()
+{
+    if (editor)
+        object_attr_setchar(editor, sym::dirty, 1);
 }
 
 // The object goes while its text is being edited. Others may still use the dictionary, so what was typed is kept.
