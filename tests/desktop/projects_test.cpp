@@ -274,7 +274,8 @@ TEST_F(Projects, TheSoundsOfASetListPlayOnWhenTidiedAndInAnotherHome)
     for (auto* name : { "Tab", "Return" })      // "Move"
         key(name);
     wait_until_gone(question);
-    program.wait_for_line("playing.wav");
+    EXPECT_EQ(program.wait_for_line("playing.wav"), "dump 1 sounds.1 playing.wav 2400. 1 22050.")
+        << "the closed patcher is still there";
     EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/_DeletedItems/old takes/second.wav")));
 
     choose_in_project_menu(window("main"), "t");

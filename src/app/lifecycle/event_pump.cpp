@@ -230,8 +230,10 @@ void dispatch_events(int longest_wait)
     if (poll(sources.data(), sources.size(), longest_wait) <= 0)
         return;
     for (auto& source : sources)
-        if (source.revents)
+        if (source.revents) {
+            free_what_was_kept();      // before anybody opens the same again
             Loop::invokeEventLoopCallbackForFd(source.fd);
+        }
 }
 
 void run_event_loop()
