@@ -32,9 +32,11 @@ public:
             finish();      // or an older copy would replace this one
             return (m_object->*m_write)(file, contents);
         }
+        std::list<Waiting> last;
+        last.push_back({ working_for_later(m_object), file, std::move(contents) });
         {
             std::lock_guard guard(m_lock);
-            m_waiting.push_back({ working_for_later(m_object), file, std::move(contents) });
+            m_waiting.splice(m_waiting.end(), last);
         }
         later<&HeldWrites::finish_waiting>(m_object, this);
         return 0;
