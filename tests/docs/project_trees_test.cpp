@@ -36,9 +36,9 @@ bool is_usual(const std::string& name) { return name != "Take.wav" && name != "R
 
 std::string archive_name;
 
-class ProjectTrees : public ProjectTest {
+class ProjectTrees : public ProjectTest, public testing::WithParamInterface<int> {
 protected:
-    const int m_seed = seed();
+    const int m_seed = seed() == 1 ? GetParam() : seed();
 
     ProjectTrees()
     {
@@ -268,8 +268,8 @@ private:
     std::string m_usual_data_folder;
 };
 
-// Other folders come with other seeds: build/tests --gtest_filter=ProjectTrees.* --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=40
-TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
+// Other folders come with other seeds: build/tests --gtest_filter=ProjectTrees.*/0 --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=40
+TEST_P(ProjectTrees, KeepStandingForTheSameFiles)
 {
     fs::create_directories(in_tree("archives"));
     for (auto& name : names)
@@ -295,5 +295,8 @@ TEST_F(ProjectTrees, KeepStandingForTheSameFiles)
         fs::remove_all(in_tree(std::to_string(round)));
     }
 }
+
+// With these seeds, a folder once stayed untidied though the rest of it could be.
+INSTANTIATE_TEST_SUITE_P(, ProjectTrees, testing::Values(1, 42, 106, 149));
 
 }
