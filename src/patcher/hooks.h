@@ -45,4 +45,4 @@ struct PatcherHooks {
     void (*read_device_project)(t_object* patcher, t_dictionary* project) = [](t_object*, t_dictionary*) {};
 };
 
-extern PatcherHooks patcher_hooks;
+inline PatcherHooks patcher_hooks;

@@ -10,8 +10,6 @@
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
 
-SystemHooks system_hooks;
-
 static int32_t sched_disablequeue(int32_t is_disabled)
 {
     return std::atomic_ref(scheduler_globals.queue_disabled).exchange(is_disabled);

@@ -9,8 +9,6 @@
 class PostReader;
 
 struct SystemHooks {
-    // Hands on the oldest packet that a MIDI port received; false when there is none. Null while no driver is there.
-    bool (*deliver_midi)(double now) = nullptr;
     // Tells every box of every patcher.
     void (*send_to_boxes)(const to_midi_box::AboutPort& message, t_sysmidi_port* port) = [](auto&, auto*) {};
     // Saves the ports' settings and stops the drivers.
@@ -19,7 +17,7 @@ struct SystemHooks {
     void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) {};
 };
 
-extern SystemHooks system_hooks;
+inline SystemHooks system_hooks;
 
 void set_core_hooks();      // once the main scheduler is there
 

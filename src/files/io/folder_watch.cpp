@@ -21,6 +21,7 @@
 #include "core/hooks.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
+#include "system/events/later.h"
 #include "system/scheduler/systimer.h"
 #include "system/threads/threads.h"
 
@@ -323,7 +324,7 @@ void Reports::serve()
             }
         }
         if (announces)
-            hooks.call_later(nullptr, reinterpret_cast<t_method>(filewatchers_service), nullptr, 0, nullptr);
+            later<filewatchers_service>();
         pollfd sources[] = { { m_queue, POLLIN, 0 }, { m_wake, POLLIN, 0 } };
         poll(sources, 2, int(wait));
         eventfd_t count;

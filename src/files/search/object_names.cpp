@@ -18,6 +18,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/search/search_path.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -121,7 +122,7 @@ std::vector<t_symbol*> nametab_objectnames()
 static void remember_failure(const std::string& full_name)
 {
     failed_files.insert(full_name);
-    hooks.call_later(nullptr, reinterpret_cast<t_method>(+[] { failed_files.clear(); }), nullptr, 0, nullptr);
+    later<[] { failed_files.clear(); }>();
 }
 
 static int32_t load_file(const char* file_name, t_pathid path, t_symbol* class_name)

@@ -34,8 +34,6 @@
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/settings/user_history.h"
 
-PatcherHooks patcher_hooks;
-
 namespace {
 
 class ObjectBox : public kiv::Box {

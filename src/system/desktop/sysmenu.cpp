@@ -10,8 +10,6 @@
 
 #include "core/base/post.h"
 
-SysmenuHooks sysmenu_hooks;
-
 static constexpr size_t longest_text = 511;
 static auto& menus = *new std::map<const t_sysmenu*, std::shared_ptr<t_sysmenu>>;
 

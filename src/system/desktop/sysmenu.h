@@ -32,7 +32,7 @@ struct SysmenuHooks {
     t_sysmenu* (*help_menu)() = []() -> t_sysmenu* { return nullptr; };
 };
 
-extern SysmenuHooks sysmenu_hooks;
+inline SysmenuHooks sysmenu_hooks;
 
 int32_t sysmenu_popup_over_item(t_sysmenu* menu, int32_t id, int32_t x, int32_t y);
 t_sysmenu* sysmenu_bar();                 // the shared menu bar

@@ -107,5 +107,7 @@ inline bool is_midi_bytes(const t_object* x) { return is_object(x) && class_of(x
 // Hands one packet to the boxes on this scheduler, or on the main one, whose time becomes the stamp.
 void receive_midi(MidiPort* port, std::span<const uint8_t> bytes, double stamp, t_scheduler* scheduler);
 
+bool deliver_midi_packet(double now);      // the oldest that a port has received; false when there is none
+
 void release_midi_notes(MidiPort* port);      // ends the notes that are on, before the port goes
 void set_up_midi_packets();

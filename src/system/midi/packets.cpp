@@ -116,10 +116,10 @@ void release_midi_notes(MidiPort* port)
 // The bytes' memory is used again for the next packet; a tick inside this one, below a menu that waits, has its own.
 static std::vector<uint8_t> spare_bytes;
 
-static bool deliver_packet(double now)
+bool deliver_midi_packet(double now)
 {
     constexpr double longest_past = 1000;
-    if (sysmidi->ring.is_empty())
+    if (!sysmidi || sysmidi->ring.is_empty())
         return false;
     MidiPacket packet { .bytes = std::move(spare_bytes) };
     bool is_there = sysmidi->ring.read(packet);
@@ -154,5 +154,4 @@ void set_up_midi_packets()
     for (size_t i = 0; i < std::size(relays); ++i)
         relays[i] = through_new(gensym(relay_names[i]));
     gensym("sched_midipacket_scheduler")->thing = reinterpret_cast<t_object*>(receive_from_host);
-    system_hooks.deliver_midi = deliver_packet;
 }

@@ -18,6 +18,7 @@
 #include "core/object/object_range.h"
 #include "system/events/event_context.h"
 #include "system/events/waiting_calls.h"
+#include "system/midi/midi.h"
 #include "system/scheduler/systimer.h"
 #include "system/system.h"
 #include "system/threads/threads.h"
@@ -327,7 +328,7 @@ void sched_tick(double until)
     bool had_midi = false, had_clock = true;
     for (int32_t i = poll_throttle; i > 0 && (had_midi || had_clock); --i) {
         show_time(x, now);
-        had_midi = system_hooks.deliver_midi && system_hooks.deliver_midi(now);
+        had_midi = deliver_midi_packet(now);
         show_time(x, now);
         had_clock = x->own_queue.first_time() <= now
             && call_first(x, x->own_queue, x->time, [](double due, double time) -> std::optional<double> {
