@@ -165,7 +165,8 @@ private:
     {
         auto* device = m_choice.device();
         if (*device->name)
-            object_error(this, "the driver %s can't open the device \"%s\"", m_choice.name()->name, device->name);
+            object_error(this, "the driver %s can't open the device \"%s\" (\"drivers\" lists the names as they are written)",
+                m_choice.name()->name, device->name);
         else
             object_error(this, "the driver %s can't open the default device", m_choice.name()->name);
     }

@@ -1,4 +1,5 @@
 // The box "fpic": a picture from a file, in its own size or as large as the box.
+#include <kiv/missingfile.h>
 #include <kiv/path.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
@@ -51,7 +52,7 @@ private:
         t_pathid path = 0;
         uint32_t type = 0;
         if (locatefile_extended(name, &path, &type, nullptr, 0) != 0)
-            object_error(this, "%s: can't find file", file_name);
+            object_error(this, "%s: can't find file%s", file_name, kiv::hint_at_quotes(file_name));
         else if (m_surface = jgraphics_image_surface_create_referenced(name, path); !m_surface)
             object_error(this, "%s: can't read picture", file_name);
     }

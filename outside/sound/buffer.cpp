@@ -5,6 +5,7 @@
 #include <kiv/dsp.h>
 #include <kiv/filedialog.h>
 #include <kiv/globalsymbol.h>
+#include <kiv/missingfile.h>
 #include <kiv/namesakes.h>
 #include <kiv/post.h>
 #include <kiv/util.h>
@@ -107,7 +108,8 @@ private:
         if (!atoms.empty()) {
             strncpy_zero(name, atom_getsym(&atoms[0])->name, sizeof name);
             if (locatefile_extended(name, &path, &type, nullptr, 0) != 0)
-                return object_error(this, "can't find file %s", atom_getsym(&atoms[0])->name);
+                return object_error(this, "can't find file %s%s", atom_getsym(&atoms[0])->name,
+                    kiv::hint_at_quotes(atom_getsym(&atoms[0])->name));
         } else if (open_dialog(name, &path, &type, nullptr, 0) != 0) {
             return;
         }

@@ -1,6 +1,7 @@
 // How a collection reads sound files and folders of them, and writes its buffers into a folder.
 #include <kiv/filedialog.h>
 #include <kiv/fileformat.h>
+#include <kiv/missingfile.h>
 #include <kiv/post.h>
 #include <kiv/soundfile.h>
 #include <kiv/util.h>
@@ -104,7 +105,7 @@ void Collection::append(t_symbol*, kiv::Atoms atoms)
         const char* asked = atom_getsym(&atoms[0])->name;
         is_imported = kiv::locate_file(strncpy_zero(name, asked, name_size), &folder, &type, types) != 0;
         if (is_imported && locatefile_extended(strncpy_zero(name, asked, name_size), &folder, &type, nullptr, 0) != 0)
-            return object_error(this, "couldn't find %s", asked);
+            return object_error(this, "couldn't find %s%s", asked, kiv::hint_at_quotes(asked));
     }
     SoundFile file { full_name_of(name, folder), is_imported };
     if (is_imported && !can_import(file.path))

@@ -1,6 +1,7 @@
 #include "cue_list.h"
 
 #include <kiv/filedialog.h>
+#include <kiv/missingfile.h>
 #include <kiv/post.h>
 #include <kiv/util.h>
 
@@ -170,7 +171,7 @@ static void report_missing(t_object* owner, t_symbol* name)
     if (locatefile_extended(found, &path, &type, nullptr, 0) == 0)
         object_error(owner, "can't play %s: only AIFF, WAVE and AU files can be read from the disk", name->name);
     else
-        object_error(owner, "can't find file %s", name->name);
+        object_error(owner, "can't find file %s%s", name->name, kiv::hint_at_quotes(name->name));
 }
 
 // Files of the same name in two folders are two files; a name without a folder means the one that was opened last.

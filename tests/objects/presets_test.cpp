@@ -392,8 +392,16 @@ TEST_F(Presets, AnswerTheMouse)
     };
     constexpr int32_t shift = 2, alt = 8;
     EXPECT_EQ("", at("mousedown", 30, 18, 0));      // an empty one
-    at("mousedown", 30, 18, shift);                 // the third in the second row of eight
-    EXPECT_EQ("[3]11 ", at("mouseup", 30, 18, shift));
+    auto store = [&] {
+        object_attr_setlong(patcher, sym::dirty, 0);
+        at("mousedown", 30, 18, shift);      // the third in the second row of eight
+        EXPECT_EQ("[3]11 ", at("mouseup", 30, 18, shift));
+        return object_attr_getlong(patcher, sym::dirty);
+    };
+    object_attr_setlong(patcher, sym::ishelpfile, 1);
+    EXPECT_EQ(store(), 0) << "who tries a help patcher is asked about it";
+    object_attr_setlong(patcher, sym::ishelpfile, 0);
+    EXPECT_EQ(store(), 1);
     EXPECT_EQ("b0 a0 [1]11 ", at("mousedown", 30, 18, 0));
     EXPECT_EQ("", at("mouseup", 30, 18, 0));
     EXPECT_EQ("b0 a0 [1]11 ", send("11"));

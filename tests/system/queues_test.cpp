@@ -111,14 +111,14 @@ TEST_F(Queues, CallAllThatWaitInAPass)
     EXPECT_EQ("14 ", take());
 
     set_all();
-    all[3]->action = [] { systhread_sleep(20); };      // windows must not stand still for the others, too
-    EXPECT_EQ("0 1 2 3 ", take());
+    all[3]->action = [] { systhread_sleep(20); };      // then windows need not stand still for more than ten
+    EXPECT_EQ("0 1 2 3 4 5 6 7 8 9 ", take());
 
     int32_t usual;
-    sched_setqueuethrottle(5, &usual);
-    EXPECT_EQ("4 5 6 7 8 ", take());
+    sched_setqueuethrottle(3, &usual);
+    EXPECT_EQ("10 11 12 ", take());
     sched_setqueuethrottle(usual, &usual);
-    EXPECT_EQ("9 10 11 12 13 14 ", take());
+    EXPECT_EQ("13 14 ", take());
 }
 
 TEST_F(Queues, ForgetWhatBelongsToAFreedObject)

@@ -1,6 +1,7 @@
 // Named dictionaries in files.
 #include <kiv/deferred.h>
-#include <kiv/filedialog.h>
+#include <kiv/missingfile.h>
+    #include <kiv/filedialog.h>
 #include <kiv/post.h>
 
 #include "core/atoms/known_symbols.h"
@@ -9,7 +10,8 @@
 #include "files/paths/names.h"
 #include "objects/dict/dict.h"
 
-static constexpr uint32_t json_file = kiv::file_type("JSON"), yaml_file = kiv::file_type("YAML");
+        static constexpr uint32_t json_file = kiv::file_type("JSON"),
+                                  yaml_file = kiv::file_type("YAML");
 
 void dictfile_fixname(char* name, uint32_t* type)
 {
@@ -40,7 +42,7 @@ int32_t t_dict::read(t_symbol* file)
         put_name(name, file->name);
         dictfile_fixname(name, &type);
         if (locatefile_extended(name, &path, &type, nullptr, 0) != 0) {
-            object_error(this, "file not found: %s", file->name);
+            object_error(this, "file not found: %s%s", file->name, kiv::hint_at_quotes(file->name));
             return -1;
         }
     }

@@ -1,6 +1,7 @@
 // The files of "seq" and "follow".
 #include <kiv/deferred.h>
 #include <kiv/filedialog.h>
+#include <kiv/missingfile.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
 
@@ -47,7 +48,7 @@ void Sequencer::read_file(kiv::Atoms atoms)
         auto* file = symbol_from(atoms[0]);
         if (read_named(file))
             return;
-        object_error(this, "can't find file %s", file->name);
+        object_error(this, "can't find file %s%s", file->name, kiv::hint_at_quotes(file->name));
         defer_question(static_cast<t_object*>(this), kiv::gimme_method<&Sequencer::read_chosen>, file, 0, nullptr);
         return;
     }

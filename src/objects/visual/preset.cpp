@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/deferred.h>
 #include <kiv/filedialog.h>
+#include <kiv/missingfile.h>
 #include <kiv/parameter.h>
 #include <kiv/post.h>
 #include <kiv/preset.h>
@@ -368,7 +369,7 @@ void PresetBox::read_file(kiv::Atoms atoms)
         if (open_dialog(name, &path, &type, types.data(), int32_t(types.size())) != 0)
             return;
     } else if (kiv::locate_file(name, &path, &type, types) != 0) {
-        return object_error(this, "preset: file %s not found", request.name->name);
+        return object_error(this, "preset: file %s not found%s", request.name->name, kiv::hint_at_quotes(request.name->name));
     }
     if (type != json_file)
         return object_error(this, "importing old preset files not implemented");

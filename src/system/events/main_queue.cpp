@@ -52,7 +52,7 @@ static constinit ElementQueue redraw_queue;
 static constinit ElementQueue question_queue;
 
 // How many elements of the usual queue a pass calls at most. This number stands in every preferences file and limits nothing: then a pass
-// calls all that waited when it began, or would, if that took longer than windows can stand still.
+// goes on with all that waited when it began, for as long as windows can stand still.
 static constexpr int32_t no_throttle = 10;
 static constexpr double longest_pass = 5;      // milliseconds
 static std::atomic<int32_t> queue_throttle = no_throttle;
@@ -414,11 +414,9 @@ void call_first(ElementQueue& queue)
 
 void call_all_that_wait()
 {
-    int32_t throttle = queue_throttle;
-    bool is_limited = throttle != no_throttle;
+    int32_t throttle = queue_throttle, count = number_to_call(main_queue, throttle == no_throttle ? INT32_MAX : throttle);
     double end = raw_time() + longest_pass;
-    for (int32_t i = number_to_call(main_queue, is_limited ? throttle : INT32_MAX); i > 0 && (is_limited || raw_time() < end);
-         --i)
+    for (int32_t i = 0; i < count && (i < throttle || raw_time() < end); ++i)
         call_first(main_queue);
 }
 

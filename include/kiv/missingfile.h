@@ -1,0 +1,16 @@
+// For authors in C++ (box.h): the end of a line that says that a file wasn't found.
+//
+//     object_error(this, "can't find file %s%s", name, kiv::hint_at_quotes(name));
+#pragma once
+
+#include <cstring>
+
+namespace kiv {
+
+// "open my chime.wav" asks for "my", and nobody would guess why that is missing.
+inline const char* hint_at_quotes(const char* name)
+{
+    return std::strchr(name, '.') ? "" : " (a name with blanks stands in quotes)";
+}
+
+}
