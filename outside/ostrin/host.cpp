@@ -18,7 +18,6 @@
 #include <kiv/deferred.h>
 #include <kiv/dictionary.h>
 #include <kiv/fileformat.h>
-#include <kiv/missingfile.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
 #include <kiv/translation.h>
@@ -89,7 +88,7 @@ public:
         std::snprintf(file, sizeof file, "%s", name->name);
         uint32_t types[] = { kiv::file_type("JSON"), kiv::file_type("akvd") };
         if (kiv::locate_file(file, &m_folder, &m_type, types) != 0) {
-            object_error(this, "can't find %s%s", name->name, kiv::hint_at_quotes(name->name));
+            object_error(this, "can't find %s", name->name);
             return;
         }
         m_file = file;

@@ -293,7 +293,8 @@ TEST_F(DictObject, ReadsAndWritesFiles)
     object_free(filled);
 
     tree.write("broken.json", "{");
-    EXPECT_EQ(send(x, "read missing; read broken"), "file not found: missing\ncannot read dictionary: -1\n");
+    EXPECT_EQ(send(x, "read missing; read broken"),
+        "file not found: missing (a name with blanks stands in quotes)\ncannot read dictionary: -1\n");
     EXPECT_EQ(send(x, "write no/such/folder.yaml"), "error -1 writing no/such/folder.yaml\n");
     EXPECT_EQ(contents(x), "c : text");
 

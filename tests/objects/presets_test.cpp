@@ -326,8 +326,9 @@ TEST_F(Presets, AreReadFromFiles)
     tree.write("old.txt", "x");
     send(("read " + name("old.txt")).c_str());
     send("read nowhere");
-    EXPECT_EQ(
-        (std::vector<std::string> { "importing old preset files not implemented", "preset: file nowhere not found" }), posted());
+    EXPECT_EQ((std::vector<std::string> { "importing old preset files not implemented",
+                  "preset: file nowhere not found (a name with blanks stands in quotes)" }),
+        posted());
 }
 
 TEST_F(Presets, MayBeKeptByAStorageObject)
@@ -398,9 +399,9 @@ TEST_F(Presets, AnswerTheMouse)
         EXPECT_EQ("[3]11 ", at("mouseup", 30, 18, shift));
         return object_attr_getlong(patcher, sym::dirty);
     };
-    object_attr_setlong(patcher, sym::ishelpfile, 1);
+    object_attr_setlong(patcher, gensym("ishelpfile"), 1);
     EXPECT_EQ(store(), 0) << "who tries a help patcher is asked about it";
-    object_attr_setlong(patcher, sym::ishelpfile, 0);
+    object_attr_setlong(patcher, gensym("ishelpfile"), 0);
     EXPECT_EQ(store(), 1);
     EXPECT_EQ("b0 a0 [1]11 ", at("mousedown", 30, 18, 0));
     EXPECT_EQ("", at("mouseup", 30, 18, 0));

@@ -1,7 +1,7 @@
 // Named dictionaries in files.
 #include <kiv/deferred.h>
+#include <kiv/filedialog.h>
 #include <kiv/missingfile.h>
-    #include <kiv/filedialog.h>
 #include <kiv/post.h>
 
 #include "core/atoms/known_symbols.h"
@@ -10,8 +10,7 @@
 #include "files/paths/names.h"
 #include "objects/dict/dict.h"
 
-        static constexpr uint32_t json_file = kiv::file_type("JSON"),
-                                  yaml_file = kiv::file_type("YAML");
+static constexpr uint32_t json_file = kiv::file_type("JSON"), yaml_file = kiv::file_type("YAML");
 
 void dictfile_fixname(char* name, uint32_t* type)
 {
