@@ -1,4 +1,4 @@
-// For authors in C++ (box.h): the end of a line that says that a file wasn't found.
+// For authors in C++ (box.h): the end of a line that says that a file or a device wasn't found.
 //
 //     object_error(this, "can't find file %s%s", name, kiv::hint_at_quotes(name));
 #pragma once
@@ -10,7 +10,7 @@ namespace kiv {
 // "open my chime.wav" asks for "my", and nobody would guess why that is missing.
 inline const char* hint_at_quotes(const char* name)
 {
-    return std::strchr(name, '.') ? "" : " (a name with blanks stands in quotes)";
+    return std::strpbrk(name, ". ") ? "" : " (a name with blanks stands in quotes)";
 }
 
 }

@@ -9,6 +9,7 @@
 #include <kiv/box.h>
 #include <kiv/cords.h>
 #include <kiv/deferred.h>
+#include <kiv/missingfile.h>
 #include <kiv/path.h>
 #include <kiv/post.h>
 #include <kiv/queue.h>
@@ -165,8 +166,8 @@ private:
     {
         auto* device = m_choice.device();
         if (*device->name)
-            object_error(this, "the driver %s can't open the device \"%s\" (\"drivers\" lists the names as they are written)",
-                m_choice.name()->name, device->name);
+            object_error(this, "the driver %s can't open the device \"%s\"%s", m_choice.name()->name, device->name,
+                kiv::hint_at_quotes(device->name));
         else
             object_error(this, "the driver %s can't open the default device", m_choice.name()->name);
     }

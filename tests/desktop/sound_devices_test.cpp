@@ -377,7 +377,8 @@ TEST_F(SoundDevices, AMissingDeviceCostsOneLine)
     send(program, "dsp device Harp; dsp start; dsp device; dsp drivername JACK; dsp start; dsp status;");
     program.wait_for_line("audio off, driver JACK");
     EXPECT_EQ(program.console().substr(before),
-        "the driver ALSA can't open the device \"Harp\"\nthe driver JACK can't open the default device\n"
+        "the driver ALSA can't open the device \"Harp\" (a name with blanks stands in quotes)\nthe driver JACK can't open the "
+        "default device\n"
         "audio off, driver JACK, 44100 Hz, vectors of 64 samples\n");
 }
 

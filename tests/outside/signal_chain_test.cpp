@@ -513,7 +513,8 @@ TEST_F(Signals, AFailedStartPostsOneLineAndLeavesAudioOff)
         dsp("start");
         milf_idle();
         EXPECT_FALSE(sys_getdspstate());
-        EXPECT_EQ(posted(), Lines { "the driver handdriver can't open the device \"" + device + "\"" });
+        EXPECT_EQ(posted(),
+            Lines { "the driver handdriver can't open the device \"" + device + "\" (a name with blanks stands in quotes)" });
     }
     dsp("drivername print");
     EXPECT_EQ(posted(), Lines { "there is no driver \"print\"" });
