@@ -5,6 +5,7 @@
 #include <kiv/clock.h>
 #include <kiv/linklist.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -14,6 +15,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
+#include "core/base/critical.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
@@ -396,6 +398,31 @@ TEST_F(Schedulers, RunOnTheTimersThreadWithOverdrive)
     systimer_stop();
     EXPECT_GE(timer_time(), time);
     EXPECT_LT(timer_time(), time + 1000);      // goes on where it was
+}
+
+// As the main thread does while it deletes thousands of boxes, each under the run lock.
+TEST_F(Schedulers, RunBetweenThoseWhoTakeTheRunLockAgainAndAgain)
+{
+    constexpr int enough = 30;
+    std::atomic<int> beats = 0;
+    Timed* x = nullptr;
+    x = kiv::make<Timed>("x", [&] {
+        ++beats;
+        x->clock.delay(1);
+    });
+    systimer_settime(now);
+    x->clock.delay(1);
+    sched_setoverdrive(true);
+    sched_start();
+    for (double end = raw_time() + 5000; beats < enough && raw_time() < end;) {
+        Locked busy(nullptr);
+        for (double until = raw_time() + 0.2; raw_time() < until;)
+            ;
+    }
+    systimer_stop();
+    sched_setoverdrive(false);
+    object_free(x);
+    EXPECT_GE(beats, enough);
 }
 
 TEST_F(Schedulers, FollowTheAudioEngine)

@@ -1,8 +1,10 @@
 #include "core/base/critical.h"
 
+#include <ctime>
 #include <new>
 
 #include "core/base/thread_rules.h"
+#include "core/base/waiting_in_line.h"
 
 namespace {
 
@@ -98,6 +100,23 @@ int16_t critical_tryenter(t_critical region) noexcept
         note_lock_taken(region_of(region));
     count(region_of(region), 1);
     return 0;
+}
+
+bool critical_enter_within(t_critical region, double longest)
+{
+    timespec end;
+    ::clock_gettime(CLOCK_MONOTONIC, &end);
+    auto nanoseconds = end.tv_nsec + int64_t(longest * 1e6);
+    end.tv_sec += nanoseconds / 1'000'000'000;
+    end.tv_nsec = nanoseconds % 1'000'000'000;
+    if constexpr (checks_order)
+        assert_may_wait_for(region_of(region));
+    if (pthread_mutex_clocklock(&region_of(region).mutex, CLOCK_MONOTONIC, &end) != 0)
+        return false;
+    if constexpr (checks_order)
+        note_lock_taken(region_of(region));
+    count(region_of(region), 1);
+    return true;
 }
 
 GlobalRegionLeft::GlobalRegionLeft()

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "core/base/critical.h"
+#include "core/base/waiting_in_line.h"
 #include "system/scheduler/scheduler.h"
 #include "system/threads/threads.h"
 
@@ -95,6 +96,17 @@ CriticalRegion timer_region;      // for the next two
 std::shared_ptr<TimerRun> current_run;
 t_systhread timer_thread;
 
+// A tick is skipped while the run lock is busy, and the main thread takes that again and again, such as for each of the boxes that it
+// deletes. Who waits in line gets it in between. Whoever holds it may also be waiting for this thread to end.
+void tick_between_others(double time)
+{
+    constexpr double longest_wait = 10;      // milliseconds
+    bool is_in_line = critical_enter_within(nullptr, longest_wait);
+    sched_tick(time);
+    if (is_in_line)
+        critical_exit(nullptr);
+}
+
 void call_timer(const TimerRun& run, bool& is_urgent)
 {
     bool is_overdriven = is_overdrive_on();
@@ -108,7 +120,7 @@ void call_timer(const TimerRun& run, bool& is_urgent)
         last_timer_time = time = raw_time() - timer_base;
     }
     if (is_overdriven)
-        sched_tick(time);
+        tick_between_others(time);
 }
 
 void* run_timer(void* given)
