@@ -95,9 +95,11 @@ TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
     for (bool gives_up : { false, true }) {
         choose_in_project_menu(window("main*"), "c");
         auto question = window("Kiv");
+        question.wait_until_drawn();
         if (gives_up)
-            key("Tab");
-        key("Return");
+            click(question.at(184, -27));      // "Close"
+        else
+            key("Escape");
         wait_until_gone(question);
     }
     program.wait_for_line("playing");
