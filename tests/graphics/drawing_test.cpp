@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "graphics/drawing/context.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/text/font.h"
 #include "support/support.h"
 
@@ -626,6 +627,25 @@ TEST_F(Drawing, EveryFontNameFindsATypeface)
     EXPECT_GT(count, 0);
     EXPECT_EQ(std::set<t_symbol*>(names, names + count).size(), size_t(count));
     sysmem_freeptr(names);
+}
+
+// JUCE would write and read beyond the end of a text that is no UTF-8.
+TEST_F(Drawing, TextsAreMadeOfWholeCharacters)
+{
+    std::string rest(1000, 'b'), bad = "\xef\xbf\xbd";
+    std::pair<std::string, std::string> cases[] = { { "", "" },
+        { "caf\xc3\xa9 \xe2\x82\xac \xf0\x9f\x8e\xb9", "caf\xc3\xa9 \xe2\x82\xac \xf0\x9f\x8e\xb9" },
+        { "Sans \xc3", "Sans " + bad }, { "Sans \xf5S" + rest, "Sans " + bad + "S" + rest },
+        { "\xe0\x80\x80" + rest, bad + bad + bad + rest }, { "\xc0" + rest, bad + rest } };
+    for (auto& [given, wanted] : cases) {
+        EXPECT_EQ(text_of(given.c_str()).toStdString(), wanted);
+        t_jfont* font = jfont_create(given.c_str(), 0, 0, 20);
+        double width = 0, height = 0, wanted_width = 0;
+        jfont_text_measure(font, given.c_str(), &width, &height);
+        jfont_text_measure(font, wanted.c_str(), &wanted_width, &height);
+        EXPECT_EQ(width, wanted_width);
+        jfont_destroy(font);
+    }
 }
 
 TEST_F(Drawing, AMeasureStaysTheSameAndGrowsWithTheFont)

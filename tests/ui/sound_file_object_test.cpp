@@ -178,12 +178,21 @@ TEST_F(SoundFileObject, GivesUpAFileOfVeryManySounds)
     ask("format", file_type("OggS"));
     ASSERT_EQ(ask("writefloats", &sample, 1, 1, 32), 0);
     auto bytes = files.read("a.ogg");
-    for (uint32_t count : { 3, 1000 }) {
+    for (uint32_t count : { 3, 50, 1000 }) {
         std::string many;
         for (uint32_t i = 0; i < count; ++i)
             many += numbered_ogg(bytes, i);
         files.write("many.ogg", many);
-        EXPECT_EQ(open("many.ogg"), count == 3 ? 0 : -1);
+        EXPECT_EQ(open("many.ogg"), count < 1000 ? 0 : -1);
+    }
+}
+
+TEST_F(SoundFileObject, OpensAFileWhoseNameIsNoUtf8)
+{
+    for (const char* name : { "\xe0 la carte.wav", "caf\xe9.wav", "kick \xf0.wav" }) {
+        files.write(name, wave(counting(10)));
+        EXPECT_EQ(open(name), 0) << name;
+        EXPECT_EQ(ask("getlength"), 10);
     }
 }
 

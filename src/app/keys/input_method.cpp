@@ -13,6 +13,8 @@
 
 #include <X11/Xutil.h>
 
+#include "graphics/drawing/convert.h"
+
 namespace {
 
 constexpr int key_press = 2;      // JUCE takes back the name that Xlib has for it
@@ -162,7 +164,7 @@ juce::String text_of_press(XIC context, XKeyEvent& press)
         length = Xutf8LookupString(context, &press, text.data(), int(text.size()), nullptr, &status), status == XBufferOverflow)
         text.resize(size_t(length));
     bool has_text = status == XLookupChars || status == XLookupBoth;
-    return juce::String::fromUTF8(text.data(), has_text ? length : 0);
+    return text_of({ text.data(), size_t(has_text ? length : 0) });
 }
 
 void InputMethod::pass(XEvent& event)

@@ -9,6 +9,7 @@
 #include "app/kiv/kiv_messages.h"
 #include "files/formats/compressed_text.h"
 #include "files/markup/json.h"
+#include "graphics/drawing/convert.h"
 
 // The signed block: the length of the signature in eight bytes, the lowest first, then the signature and the JSON text.
 static constexpr size_t length_size = 8;
@@ -24,7 +25,7 @@ static size_t longest_signature(const juce::BigInteger& modulus) { return digest
 
 std::optional<std::string> signedtext_applykey(std::string_view key, std::string_view bytes)
 {
-    juce::String text(juce::CharPointer_UTF8(std::string(key).c_str()));
+    auto text = text_of(key);
     juce::BigInteger modulus;
     modulus.parseString(text.fromFirstOccurrenceOf(",", false, false), 16);
     if (!text.containsChar(',') || modulus <= 1 || bytes.size() > longest_signature(modulus))

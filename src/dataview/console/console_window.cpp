@@ -26,6 +26,7 @@
 #include "dataview/windows/window_boxes.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "graphics/drawing/convert.h"
 #include "objects/hooks.h"
 #include "patcherview/view/frame_messages.h"
 #include "patcherview/view/to_view_owner.h"
@@ -204,7 +205,7 @@ bool KivWindow::copy()
 {
     auto text = jdataview_rowstotext(dataview(), selected());
     if (!text.empty())
-        copy_to_clipboard(juce::String::fromUTF8(text.c_str()));
+        copy_to_clipboard(text_of(text));
     return !text.empty();
 }
 

@@ -12,6 +12,7 @@
 #include "core/text/translation.h"
 #include "dataview/inspector/attribute_facts.h"
 #include "dataview/model/dataview.h"
+#include "graphics/drawing/convert.h"
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 #include "patcherview/editing/editing_in.h"
@@ -181,7 +182,7 @@ static std::string describe_sender(t_dictionary* d, t_jbox* b, t_symbol* name)
 
 static void edit_placeholders(t_patcherview* view, t_jbox* made, int32_t length)
 {
-    int32_t end = juce::String::fromUTF8(box_text(made).c_str()).length();
+    int32_t end = text_of(box_text(made)).length();
     begin_editing(view, made);
     move_caret(view, end);
     highlight(view, end - length, length);

@@ -53,4 +53,7 @@ inline t_rect rect_in(const t_atom* four)
     return { atom_getfloat(&four[0]), atom_getfloat(&four[1]), atom_getfloat(&four[2]), atom_getfloat(&four[3]) };
 }
 
-inline juce::String text_of(const char* text) { return text ? juce::String::fromUTF8(text) : juce::String(); }
+// The text up to its first zero; bytes that are no UTF-8 become replacement characters. JUCE makes strings of them that are written and
+// read beyond their end, so no text from outside reaches it by another way.
+juce::String text_of(std::string_view text);
+inline juce::String text_of(const char* text) { return text ? text_of(std::string_view(text)) : juce::String(); }

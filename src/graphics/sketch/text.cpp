@@ -1,6 +1,4 @@
 // Text on a sketch. It is drawn into the bitmap, not by OpenGL: upright, in the current colour, at the pixel under the pen.
-#include <kiv/charset.h>
-#include <kiv/memory.h>
 
 #include "core/base/post.h"
 #include "graphics/drawing/convert.h"
@@ -9,24 +7,15 @@
 
 namespace {
 
-// Bytes that are no UTF-8 become replacement characters.
-juce::String decoded(std::string_view text)
-{
-    auto* units = charset_utf8tounicode(std::string(text).c_str(), nullptr);
-    juce::String result(juce::CharPointer_UTF16(reinterpret_cast<int16_t*>(units)));
-    sysmem_freeptr(units);
-    return result;
-}
-
 // A line of text in the sketch's font, measured in pixels of the bitmap.
 class Label {
 public:
     Label(const Sketch& x, std::string_view text)
-        : m_typeface(find_typeface(decoded(x.font).substring(0, longest_font_name), false, false))
+        : m_typeface(find_typeface(text_of(x.font).substring(0, longest_font_name), false, false))
     {
         float letter_size = std::trunc(std::min(x.font_size * float(x.scale()), largest_letter));
         m_line_height = letter_size / m_typeface->getHeightToPointsFactor();
-        m_typeface->getGlyphPositions(decoded(text), m_glyphs, m_positions);
+        m_typeface->getGlyphPositions(text_of(text), m_glyphs, m_positions);
     }
 
     int64_t width() const { return std::llround(m_positions.getLast() * m_line_height); }

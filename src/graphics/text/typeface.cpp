@@ -9,6 +9,7 @@
 #include <set>
 
 #include "core/base/sanitizers.h"
+#include "graphics/drawing/convert.h"
 
 namespace juce {
 extern Typeface::Ptr (*juce_getTypefaceForFont)(const Font&);
@@ -238,7 +239,7 @@ static const char* style_name(bool bold, bool italic)
 }
 
 KivTypeface::KivTypeface(const std::string& family, bool bold, bool italic, TypefaceFile* file)
-    : Typeface(juce::String::fromUTF8(family.c_str()), style_name(bold, italic))
+    : Typeface(text_of(family), style_name(bold, italic))
     , m_file(file)
 {
     if (!file)

@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/messages/watched_call.h"
 #include "core/object/object_range.h"
+#include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
@@ -267,7 +268,7 @@ void BoxComponent::mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWh
 
 juce::String BoxComponent::getTooltip()
 {
-    auto tip = juce::String::fromUTF8(text_at(m_box->hint));
+    auto tip = text_of(text_at(m_box->hint));
     if (!m_view->is_locked() || tip.isEmpty() || object_attr_getchar(m_box, sym::hint_disabled))
         return {};
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);

@@ -7,6 +7,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "files/formats/compressed_text.h"
+#include "graphics/drawing/convert.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 #include "ui/input/text_clipboard.h"
@@ -19,7 +20,7 @@ void jed_paste(JedCodeEditorComponent& editor)
     auto bytes = text.toStdString();
     if (compression_iscompressedjson(bytes.data(), int32_t(bytes.size())))
         if (auto unpacked = decompressed(bytes))
-            text = juce::String::fromUTF8(unpacked->c_str());
+            text = text_of(*unpacked);
     if (text.isNotEmpty())
         editor.insertAsTyped(text);
 }

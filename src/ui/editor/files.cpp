@@ -60,7 +60,7 @@ bool decode_text(const std::string& bytes, t_symbol*& set, juce::String& text)
     set = charset_guess(int32_t(bytes.size()), bytes.data());
     if (set != sym::utf_8 && !converts_back(set, bytes, in_utf8))
         return false;
-    text = juce::String::fromUTF8(in_utf8.data(), int(in_utf8.size()));
+    text = text_of(in_utf8);
     return text.toStdString() == in_utf8;      // a juce::String ends at the first zero
 }
 
@@ -86,7 +86,7 @@ juce::String with_line_breaks(const juce::String& text, const char* line_break)
         else
             result += *c;
     }
-    return juce::String::fromUTF8(result.data(), int(result.size()));
+    return text_of(result);
 }
 
 // ---- saving ------------------------------------------------------------------------------------------------------------------
@@ -175,7 +175,7 @@ static void show_in(t_jed* x, t_binbuf* messages)
         return;
     }
     if (x || (x = new_editor()))
-        x->reset_text(juce::String::fromUTF8(text.handle->data, size));
+        x->reset_text(text_of({ text.handle->data, size_t(size) }));
 }
 
 void jed_edit_binbuf(t_binbuf* messages) noexcept { show_in(nullptr, messages); }

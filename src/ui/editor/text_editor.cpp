@@ -16,6 +16,7 @@
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "files/paths/names.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/text/font.h"
 #include "objects/common/to_text_window.h"
@@ -241,14 +242,14 @@ static bool to_text(const char* given, t_symbol* set, juce::String& text)
 {
     auto length = int32_t(std::strlen(given));
     if (set == sym::utf_8 || length == 0) {
-        text = juce::String::fromUTF8(given);
+        text = text_of(given);
         return true;
     }
     char* converted = nullptr;
     int32_t size = 0;
     if (charset_convert(set, given, length, sym::utf_8, &converted, &size) != 0 || !converted)
         return false;
-    text = juce::String::fromUTF8(converted);
+    text = text_of(converted);
     sysmem_freeptr(converted);
     return true;
 }

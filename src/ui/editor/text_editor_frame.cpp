@@ -5,6 +5,7 @@
 #include <kiv/translation.h>
 
 #include "core/atoms/known_symbols.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "ui/editor/text_editor.h"
 #include "ui/editor/tokenisers.h"
@@ -49,7 +50,7 @@ void JedTextEditor::showError(t_dictionary* error)
     dictionary_getlong(error, sym::line, &line);
     dictionary_getstring(error, sym::msg, &message);
     dictionary_getstring(error, sym::description, &description);
-    m_component->addAnnotation(line, juce::String::fromUTF8(description && *description ? description : message));
+    m_component->addAnnotation(line, text_of(description && *description ? description : message));
 }
 
 void JedTextEditor::markSaved()
@@ -106,7 +107,7 @@ juce::String JedLineComponent::errorText() const
 {
     char text[1024] = "";
     m_editor->get_error_status(text);
-    return juce::String::fromUTF8(text);
+    return text_of(text);
 }
 
 int JedLineComponent::errorWidth(const juce::String& text) const
@@ -123,9 +124,7 @@ void JedLineComponent::paint(juce::Graphics& g)
     auto font = strip_font();
     g.setFont(font);
 
-    auto describe = [](const char* what, int line) {
-        return juce::String::fromUTF8(str_tr(what)) + ": " + juce::String(line + 1);
-    };
+    auto describe = [](const char* what, int line) { return text_of(str_tr(what)) + ": " + juce::String(line + 1); };
     juce::String lines;
     if (m_pointer_line >= 0)
         lines << describe("Cursor Line", m_pointer_line) << "   ";

@@ -1,7 +1,9 @@
 #include "ui/input/text_clipboard.h"
 
+#include <kiv/charset.h>
 #include <kiv/post.h>
 
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 
 // Without a display.
@@ -46,6 +48,5 @@ bool copy_to_clipboard(const juce::String& text) { return copy_bytes_to_clipboar
 juce::String clipboard_text()
 {
     auto bytes = clipboard_bytes(SelectionKind::TEXT);
-    bool is_text = juce::CharPointer_UTF8::isValidString(bytes.c_str(), int(bytes.size()));
-    return is_text ? juce::String::fromUTF8(bytes.c_str()) : juce::String();
+    return charset_isvalidutf8(bytes.c_str(), -1, nullptr) ? text_of(bytes) : juce::String();
 }

@@ -28,7 +28,7 @@ public:
     bool empty() const { return m_bytes.empty(); }
     bool ends_with_space() const { return m_bytes.ends_with(' '); }
     std::string_view view() const { return { m_bytes.data(), whole_characters(m_bytes.data(), m_bytes.size()) }; }
-    juce::String string() const { return juce::String::fromUTF8(m_bytes.data(), int(view().size())); }
+    juce::String string() const { return text_of(view()); }
 
 private:
     static constexpr size_t most_bytes = 2047;

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/sound/sound.h"
 
@@ -162,7 +163,7 @@ private:
     template<bool of_outputs> void get_current_index(int32_t* index)
     {
         auto* name = of_outputs ? m_output_name : m_input_name;
-        *index = m_device && name ? std::max(scan(of_outputs).indexOf(juce::String::fromUTF8(name->name)), 0) : 0;
+        *index = m_device && name ? std::max(scan(of_outputs).indexOf(text_of(name->name)), 0) : 0;
     }
 
     void create_device(t_symbol* input, t_symbol* output)
@@ -171,8 +172,7 @@ private:
         m_input_name = input ? input : sym::empty;
         m_output_name = output ? output : sym::empty;
         cpost("jaudiowrapper_createdevice %s %s\n", m_input_name->name, m_output_name->name);
-        m_device.reset(
-            m_type->createDevice(juce::String::fromUTF8(m_output_name->name), juce::String::fromUTF8(m_input_name->name)));
+        m_device.reset(m_type->createDevice(text_of(m_output_name->name), text_of(m_input_name->name)));
     }
 
     // ---- what the device offers -------------------------------------------------------------------------------------------

@@ -18,6 +18,7 @@
 #include "core/classes/class.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
+#include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "ui/sound/hosted_plugin.h"
 #include "ui/sound/plugin_presets.h"
@@ -53,11 +54,11 @@ Descriptions find_plugins(juce::AudioPluginFormat& format, const char* name, t_p
     Descriptions found;
     char potential[name_size], full[name_size];
     if (path_topotentialname(path, name, potential, 0) != 0 || path_nameconform(potential, full, 0, 0) != 0
-        || !juce::File::createFileWithoutCheckingPath(juce::String::fromUTF8(full)).exists()) {
+        || !juce::File::createFileWithoutCheckingPath(text_of(full)).exists()) {
         error(str_tr("%s: plugin file not found"), name);
         return found;
     }
-    format.findAllTypesForFile(found, juce::String::fromUTF8(full));
+    format.findAllTypesForFile(found, text_of(full));
     if (found.isEmpty())
         error(str_tr("%s: no format %s exists"), name, format.getName().toRawUTF8());
     return found;
@@ -205,7 +206,7 @@ private:
     void set_program_name(t_symbol* name)
     {
         if (m_plugin && name)
-            m_plugin->instance().changeProgramName(m_plugin->instance().getCurrentProgram(), juce::String::fromUTF8(name->name));
+            m_plugin->instance().changeProgramName(m_plugin->instance().getCurrentProgram(), text_of(name->name));
     }
 
     // ---- presets ----------------------------------------------------------------------------------------------------------

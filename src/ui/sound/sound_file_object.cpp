@@ -1,15 +1,18 @@
 #include "ui/sound/sound_file_object.h"
 
+#include <fcntl.h>
 #include <kiv/box.h>
 #include <kiv/path.h>
 #include <kiv/post.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <filesystem>
 
 #include "files/paths/path_table.h"
+#include "graphics/drawing/convert.h"
 #include "system/os/sysfile.h"
 #include "ui/sound/raw_format.h"
 #include "ui/sound/sound_source.h"
@@ -75,7 +78,7 @@ std::unique_ptr<juce::AudioFormatReader> open_reader(std::shared_ptr<juce::Input
             continue;
         auto name = format->getFormatName();
         bool is_raw = name == VandrelRawAudioFormat::name;
-        if ((plain.holdsVorbis || name == "Ogg-Vorbis file") && announces_too_many_codes(*file))
+        if ((plain.holdsVorbis || name == "Ogg-Vorbis file") && asks_too_much_of_decoder(*file))
             continue;
         auto stream = std::make_unique<SoundStream>(file, is_raw ? whole : plain);
         std::unique_ptr<juce::AudioFormatReader> reader(format->createReaderFor(stream.get(), false));
@@ -93,13 +96,46 @@ bool has_sound_frames(const juce::AudioFormatReader& reader)
         && reader.bitsPerSample >= 8 && reader.bitsPerSample <= 32;
 }
 
+// A file on the disk. Its name may be any bytes, which a juce::File can't hold.
+class FileStream : public juce::InputStream {
+public:
+    FileStream(int file, int64_t size)
+        : m_file(file)
+        , m_size(size)
+    {
+    }
+    ~FileStream() override { close(m_file); }
+
+    juce::int64 getTotalLength() override { return m_size; }
+    juce::int64 getPosition() override { return m_position; }
+    bool setPosition(juce::int64 position) override
+    {
+        return (m_position = std::clamp<int64_t>(position, 0, m_size)) == position;
+    }
+    bool isExhausted() override { return m_position >= m_size; }
+    int read(void* bytes, int count) override
+    {
+        auto length = count > 0 ? std::max<ssize_t>(pread(m_file, bytes, size_t(count), m_position), 0) : 0;
+        m_position += length;
+        return int(length);
+    }
+
+private:
+    int m_file;
+    int64_t m_size, m_position = 0;
+};
+
 // Null for what is no plain file: a pipe would wait for whoever writes to it, and a device may never end.
 std::unique_ptr<juce::InputStream> stream_of_file(const std::string& full_name)
 {
-    std::error_code failure;
-    if (!std::filesystem::is_regular_file(full_name, failure))
+    int file = open(full_name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file < 0)
         return nullptr;
-    return juce::File(juce::String::fromUTF8(full_name.c_str())).createInputStream();
+    struct stat about;
+    if (fstat(file, &about) == 0 && S_ISREG(about.st_mode))
+        return std::make_unique<FileStream>(file, about.st_size);
+    close(file);
+    return nullptr;
 }
 
 // A file on the disk is read where it lies, one in a collective from a copy in memory.
@@ -208,7 +244,7 @@ int32_t t_jsoundfile::open(int32_t path_word, const char* name, int32_t channels
     if (name && path < 0) {
         if (m_target = existing_name_in(path, name); m_target.empty())
             m_target = full_name_in(path, name);
-        juce::File file(juce::String::fromUTF8(m_target.c_str()));
+        juce::File file(text_of(m_target));      // for its ending
         reader = open_reader(stream_of_file(m_target), &file);
     } else if (name) {
         std::unique_ptr<juce::InputStream> stream;

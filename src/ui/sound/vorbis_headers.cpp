@@ -12,6 +12,10 @@ namespace {
 // In one header. Those that encoders write have 3,000 to 20,000, which take some kilobytes.
 constexpr int64_t most_codes = 1 << 18, most_codes_in_byte = 8;
 constexpr size_t most_streams = 64;
+
+// To find a sound costs the decoder up to 150 KB of reading, and this many fit into what a SoundStream allows. Songs have megabytes each.
+constexpr int64_t most_short_sounds = 80, sound_size = 100000;
+
 constexpr int header_packets = 3;
 
 int bits_for(int64_t number)
@@ -130,10 +134,11 @@ private:
 
 }
 
-bool announces_too_many_codes(juce::InputStream& file)
+bool asks_too_much_of_decoder(juce::InputStream& file)
 {
     std::map<int, Stream> beginning;      // those whose headers aren't complete
     int64_t codes = 0, most_in_file = most_codes + most_codes_in_byte * file.getTotalLength();
+    int64_t sounds = 0, most_sounds = most_short_sounds + file.getTotalLength() / sound_size;
     ogg_page page;
     for (Pages pages(file); pages.next(page);) {
         int serial = ogg_page_serialno(&page);
@@ -153,7 +158,7 @@ bool announces_too_many_codes(juce::InputStream& file)
             if (result == 1 && ++packets == header_packets) {
                 int64_t announced = announced_codes(packet);
                 codes += announced;
-                if (announced > most_codes || codes > most_in_file)
+                if (announced > most_codes || codes > most_in_file || ++sounds > most_sounds)
                     return true;
             }
         if (packets == header_packets)

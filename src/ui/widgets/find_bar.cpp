@@ -2,11 +2,12 @@
 
 #include <kiv/translation.h>
 
+#include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "ui/input/event_scope.h"
 
 static juce::Font bar_font(bool is_bold = false) { return make_font("Arial", is_bold, false, 14); }
-static juce::String translated(const char* text) { return juce::String::fromUTF8(str_tr(text)); }
+static juce::String translated(const char* text) { return text_of(str_tr(text)); }
 
 // ---- parts -------------------------------------------------------------------------------------------------------------------
 
