@@ -10,7 +10,9 @@ namespace kiv {
 // "open my chime.wav" asks for "my", and nobody would guess why that is missing.
 inline const char* hint_at_quotes(const char* name)
 {
-    return std::strpbrk(name, ". ") ? "" : " (a name with blanks stands in quotes)";
+    auto* suffix = std::strrchr(name, '.');
+    bool is_whole = std::strchr(name, ' ') || (suffix && suffix[1]);
+    return is_whole ? "" : " (a name with blanks stands in quotes)";
 }
 
 }

@@ -1,6 +1,7 @@
 // Objects lie in pools that the leak checker takes for reachable, so it can't see one that its owner forgot to free. These are
 // found by counting.
 #include <gtest/gtest.h>
+#include <kiv/attribute.h>
 #include <kiv/loader.h>
 #include <kiv/path.h>
 #include <kiv/scheduler.h>
@@ -40,7 +41,9 @@ void load_and_free_help_patchers()
     ASSERT_EQ(0, path_frompathname(help.c_str(), &folder, unused));
     for (auto& file : std::filesystem::directory_iterator(help))
         if (file.path().extension() == ".kivhelp") {
-            EXPECT_EQ(0, object_free(fileload(file.path().filename().c_str(), folder))) << file.path();
+            auto* made = fileload(file.path().filename().c_str(), folder);
+            EXPECT_TRUE(object_attr_getchar(made, gensym("ishelpfile"))) << file.path();      // then trying it changes nothing
+            EXPECT_EQ(0, object_free(made)) << file.path();
         }
 }
 

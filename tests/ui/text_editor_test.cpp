@@ -402,6 +402,10 @@ TEST_F(TextEditors, IndentWholeLines)
     x->editor().setHighlightedRegion({ 0, 7 });
     x->editor().keyPressed(juce::KeyPress(juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0));
     EXPECT_EQ(text(x), "a\nbcd\nef\n");
+    x->editor().keyPressed(juce::KeyPress(']', juce::ModifierKeys::ctrlModifier, 0));
+    EXPECT_EQ(text(x), "\ta\n\tbcd\n\tef\n");
+    x->editor().keyPressed(juce::KeyPress('[', juce::ModifierKeys::ctrlModifier, 0));
+    EXPECT_EQ(text(x), "a\nbcd\nef\n");
 }
 
 // Where each line was changed by itself, this took minutes.

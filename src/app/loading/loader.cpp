@@ -188,6 +188,8 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
                                         : run_messages(file, arguments, shows_text, format);
     again.reset();
     made = refuse_when_memory_is_low(made, file);
+    if (!around && is_patcher(made) && strcmp_nocase(std::string(suffix_of(file.name)).c_str(), ".kivhelp") == 0)
+        object_attr_setchar(made, sym::ishelpfile, 1);
     to_document::filename(made, file.name, file.path, format);
     loading.has_made(made);
     return made;
@@ -315,11 +317,8 @@ t_object* nameload_unique_internal(
         return nullptr;
     }
     auto* made = load({ name, path, type }, argpad(atoms_given(argc, argv)));
-    if (is_shown && is_patcher(made)) {
-        if (strcmp_nocase(std::string(suffix_of(name)).c_str(), ".kivhelp") == 0)
-            object_attr_setchar(made, sym::ishelpfile, 1);
+    if (is_shown && is_patcher(made))
         show(made);
-    }
     return made;
 }
 

@@ -292,4 +292,5 @@ void patcherview_initclass()
     bpatcherholder_initclass();
     preferences_define(
         "objectpalette_rect", "atom", "Object Palette Size", "rect", "Clue", 0, get_palette_rect, set_palette_rect, 0);
+    class_attr_describe(object_class(sym::kiv->thing), "objectpalette_rect", { .marks = "invisible" });      // nothing reads it
 }

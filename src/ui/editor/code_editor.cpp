@@ -75,6 +75,10 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
     }
     if (key.isKeyCode(KeyPress::tabKey) && !modifiers.isCtrlDown() && !modifiers.isAltDown())
         pressTab(modifiers.isShiftDown());
+    else if (key == KeyPress(']', ModifierKeys::ctrlModifier, 0))
+        indentSelectedLines();
+    else if (key == KeyPress('[', ModifierKeys::ctrlModifier, 0))
+        unindentSelectedLines();
     else if (!CodeEditorComponent::keyPressed(key))
         return false;
     if (key.isKeyCode(KeyPress::escapeKey))
