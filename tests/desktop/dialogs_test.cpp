@@ -313,3 +313,28 @@ TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
     click(dialog_of(voice).at(184, -27));
     EXPECT_EQ(program.wait_for_end(), 0);
 }
+
+// The panel's patcher has a file of its own, but no window.
+TEST_F(Dialogs, AskBeforeChangesToAPanelAreLost)
+{
+    auto patcher = [&](const std::string& name, const std::string& box) {
+        return program.home.write(name + ".kivpat",
+            R"({"patcher": {"defrect": [100, 100, 400, 300], "locked": 1, "boxes": [{"box": {"patching_rect": [50, 50, 200, 100], )"
+                + box + "}}]}}");
+    };
+    patcher("voice", R"("kivclass": "preset")");
+    program.start({ patcher("song", R"("kivclass": "bpatcher", "name": "voice.kivpat")") });
+    auto song = window("song");
+    song.wait_until_drawn();
+    click(song.at(50 + 50 + 8, 24 + 50 + 50 + 8), "shift");
+    song.close();
+    auto voice = window("[voice]");
+    auto question = dialog_of(voice);
+    keep_picture("dialogs-close-panel");
+    key("Escape");
+    wait_until_gone(question);
+    EXPECT_TRUE(song.is_shown());
+    song.close();
+    click(dialog_of(voice).at(184, -27));
+    EXPECT_EQ(program.wait_for_end(), 0);
+}

@@ -11,10 +11,13 @@
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/waiting.h"
 #include "app/services/to_shown.h"
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
+#include "graphics/drawing/display.h"
+#include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "system/events/later.h"
 #include "ui/dialogs/dialogs.h"
@@ -179,9 +182,26 @@ bool t_jwind::may_close_with_document(Windows& closing)
     return !m_is_asked_about && settle_changes() != Closing::REFUSED;
 }
 
+// Changed documents that are seen only in a panel, or were brought back by Undo, get windows, so that the user is asked about them.
+static void show_changed_documents(t_jpatcher* around)
+{
+    std::vector<t_jpatcher*> changed;
+    auto visit = [](t_jpatcher* p, void* changed) -> t_word {
+        if (p->dirty && p->filepath != sym::empty && p->window_view_count() == 0)
+            static_cast<std::vector<t_jpatcher*>*>(changed)->push_back(p);
+        return 0;
+    };
+    around->traverse(visit, &changed);
+    for (auto* p : changed)
+        if (t_atom patcher = as_atom(static_cast<t_object*>(p)); is_object(p))
+            object_new_typed(sym::nobox, sym::patcherview, 1, &patcher);
+}
+
 bool t_jwind::may_close_windows_within(Windows& closing)
 {
     auto* document = object_attr_getobj(owner, sym::patcher);
+    if (is_patcher(document) && has_display())
+        show_changed_documents(static_cast<t_jpatcher*>(document));
     for (auto* other : all_windows())
         if (document && other != this && is_object(other) && (other->has_changes() || other->m_given_up != Closing::UNASKED)
             && is_object(other->owner) && is_within(object_attr_getobj(other->owner, sym::patcher), document)
