@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <vector>
 
@@ -52,7 +53,12 @@ private:
         return all;
     }
 
-    void send(const Places& places) { atombuf_eval(textatoms, int32_t(places.size()), places.data(), m_out); }
+    // The main thread may replace the text while a clock sends it.
+    void send(const Places& places)
+    {
+        auto* text = std::atomic_ref(textatoms).load();
+        atombuf_eval(text, int32_t(places.size()), places.data(), m_out);
+    }
 
     void assist(void*, int32_t side, int32_t, char* text)
     {

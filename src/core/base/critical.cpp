@@ -104,14 +104,21 @@ int16_t critical_tryenter(t_critical region) noexcept
 
 bool critical_enter_within(t_critical region, double longest)
 {
+#ifdef __SANITIZE_THREAD__      // it knows no pthread_mutex_clocklock
+    constexpr auto clock = CLOCK_REALTIME;
+    auto lock = [](pthread_mutex_t* mutex, clockid_t, const timespec* end) { return pthread_mutex_timedlock(mutex, end); };
+#else
+    constexpr auto clock = CLOCK_MONOTONIC;
+    constexpr auto lock = pthread_mutex_clocklock;
+#endif
     timespec end;
-    ::clock_gettime(CLOCK_MONOTONIC, &end);
+    ::clock_gettime(clock, &end);
     auto nanoseconds = end.tv_nsec + int64_t(longest * 1e6);
     end.tv_sec += nanoseconds / 1'000'000'000;
     end.tv_nsec = nanoseconds % 1'000'000'000;
     if constexpr (checks_order)
         assert_may_wait_for(region_of(region));
-    if (pthread_mutex_clocklock(&region_of(region).mutex, CLOCK_MONOTONIC, &end) != 0)
+    if (lock(&region_of(region).mutex, clock, &end) != 0)
         return false;
     if constexpr (checks_order)
         note_lock_taken(region_of(region));
