@@ -80,7 +80,7 @@ static void remove_abandoned(const fs::path& parent)
 }
 
 // Whoever cleans up here at this moment may take the new folder for an abandoned one, until it is locked. Then another is made.
-WorkFolder::WorkFolder(const fs::path& parent)
+PartFolder::PartFolder(const fs::path& parent)
 {
     constexpr int most_tries = 100;
     remove_abandoned(parent);
@@ -101,7 +101,7 @@ WorkFolder::WorkFolder(const fs::path& parent)
     throw std::runtime_error("its folder is removed again and again");
 }
 
-WorkFolder::~WorkFolder()
+PartFolder::~PartFolder()
 {
     std::error_code ignored;
     fs::remove_all(m_path, ignored);

@@ -28,11 +28,11 @@ std::filesystem::path inner_path(std::string_view entry_name);
 
 // A new hidden folder, which is removed with all that is still in it. It is locked meanwhile: one that isn't belonged to a program that
 // was ended by force, and goes when the next is made beside it, or when the program starts.
-class WorkFolder {
+class PartFolder {
 public:
-    explicit WorkFolder(const std::filesystem::path& parent);
-    ~WorkFolder();
-    WorkFolder(const WorkFolder&) = delete;
+    explicit PartFolder(const std::filesystem::path& parent);
+    ~PartFolder();
+    PartFolder(const PartFolder&) = delete;
 
     const std::filesystem::path& path() const { return m_path; }
 

@@ -34,7 +34,7 @@ bool add_entry(zip_t* archive, const Entry& entry)
 
 void write_archive(const std::vector<Entry>& entries, const fs::path& target)
 {
-    WorkFolder work(fs::absolute(target).parent_path());
+    PartFolder work(fs::absolute(target).parent_path());
     auto file = work.path() / "archive";
     auto archive = open_archive(file, ZIP_CREATE | ZIP_EXCL);
     for (auto& entry : entries)

@@ -167,7 +167,7 @@ fs::path unpack_project(const fs::path& file, const fs::path& destination)
         throw std::runtime_error("the name of its project is too long");
     check_free_space(entries, destination);
 
-    WorkFolder work(destination);
+    PartFolder work(destination);
     auto contents = work.path() / "contents";
     for (auto& entry : entries) {
         auto target = contents / entry.path;
