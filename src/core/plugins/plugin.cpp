@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <link.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -34,6 +35,26 @@ static Main main_of(void* module)
     return reinterpret_cast<Main>(found);
 }
 
+// A library that crashes while it is opened leaves the system's loader locked for this thread. All others would then wait for ever as
+// soon as they begin or end. Its locks stand in one record, where no other mutex can be this thread's.
+static void unlock_loader()
+{
+    auto* record = static_cast<char*>(dlvsym(RTLD_DEFAULT, "_rtld_global", "GLIBC_PRIVATE"));
+    Dl_info info;
+    const ElfW(Sym)* symbol = nullptr;
+    if (!record || !dladdr1(record, &info, const_cast<void**>(reinterpret_cast<const void**>(&symbol)), RTLD_DL_SYMENT)
+        || !symbol)
+        return;
+    for (size_t place = 0; place + sizeof(pthread_mutex_t) <= symbol->st_size; place += alignof(pthread_mutex_t)) {
+        auto* lock = reinterpret_cast<pthread_mutex_t*>(record + place);
+        auto& state = lock->__data;
+        if (state.__kind != PTHREAD_MUTEX_RECURSIVE_NP || state.__owner != gettid())
+            continue;
+        for (auto count = state.__count; count > 0; --count)
+            pthread_mutex_unlock(lock);
+    }
+}
+
 // Runs code of the plug-in's. False when it crashed or threw an exception. Nothing that has a destructor may stand between here and there.
 template<class Call> static bool survive(Call call)
 {
@@ -52,6 +73,8 @@ template<class Call> static bool survive(Call call)
         }
     }
     crash_exit = outer;
+    if (!is_good)
+        unlock_loader();
     return is_good;
 }
 
