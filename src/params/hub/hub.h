@@ -6,6 +6,7 @@
 
 #include <kiv/hashtab.h>
 
+#include <array>
 #include <string>
 #include <unordered_map>
 
@@ -101,6 +102,21 @@ void queue_parameter_load(t_param_object* p);      // it is registered at its pa
 void param_object_loadfn(t_param_object* p);
 t_symbol* parameter_path(t_param_object* p);
 t_symbol* unused_scripting_name(t_jpatcher* patcher, t_symbol* wanted);
+
+// A scope in which the names of a parameter are set for the open document alone. One in an abstraction keeps those in its file, and the
+// scripting name, by which the abstraction knows it.
+class NamedByDocument {
+public:
+    explicit NamedByDocument(t_param_object* p);
+    ~NamedByDocument();
+    NamedByDocument(const NamedByDocument&) = delete;
+    NamedByDocument& operator=(const NamedByDocument&) = delete;
+
+private:
+    t_param_object* m_parameter;      // null when nothing is kept
+    std::array<t_atom, 3> m_before;
+    uint8_t m_is_linked;
+};
 
 // ---- automation.cpp -------------------------------------------------------------------------------------------------
 void add_automation_messages(HubClass& c);

@@ -7,12 +7,14 @@
 #include <algorithm>
 #include <cstdio>
 #include <ranges>
+#include <unordered_set>
 
 #include "core/containers/hashtab.h"
 #include "params/hub/hub.h"
 #include "params/model/box_attributes.h"
 #include "params/model/values.h"
 #include "patcher/box/box.h"
+#include "patcher/document/saved_attributes.h"
 #include "patcher/document/to_hub.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
@@ -148,16 +150,17 @@ static void append_names(t_param_hub* hub, t_dictionary* d)
         gather_and_swap(hub);
 }
 
-static bool lies_in_abstraction(t_jpatcher* patcher)
+// The one from whose file the patcher comes, or null when it belongs to the document that is open.
+static t_jpatcher* abstraction_around(t_jpatcher* patcher)
 {
     for (; patcher->parent(); patcher = patcher->parent())
         if (patcher->filepath && patcher->filepath != sym::empty)
-            return true;
-    return false;
+            return patcher;
+    return nullptr;
 }
 
 // A box that comes back by Undo brings its name along. A placeholder at its path may be that of another, which stood there since.
-static bool brings_name(P* p) { return p->longname != sym::empty && !lies_in_abstraction(patcher_of(p->owner)); }
+static bool brings_name(P* p) { return p->longname != sym::empty && !abstraction_around(patcher_of(p->owner)); }
 
 static void take_saved_names(t_param_hub* hub, P* p)
 {
@@ -178,6 +181,57 @@ static void take_saved_names(t_param_hub* hub, P* p)
     if (atoms[2].type == ATOM_LONG && atoms[2].l >= 0)
         p->order = atoms[2].l;
 }
+
+// ---- names in an abstraction's file ---------------------------------------------------------------------------------
+
+// The document around an abstraction names its parameters: apart from those of others, and as its user likes. The abstraction's file
+// keeps the names that it has, for all other documents.
+static void keep_names_in_file(P* p, const std::array<t_atom, 3>& in_file)
+{
+    t_symbol* settings[] = { sym::parameter_longname, sym::parameter_shortname, sym::parameter_order };
+    auto present = names_of(p);
+    for (size_t i = 0; auto* setting : settings) {
+        if (!same_value(in_file[i], present[i]))
+            set_from_outside(p->box(), setting, in_file[i], present[i]);
+        ++i;
+    }
+}
+
+static t_symbol* long_name_in_file(P* p)
+{
+    auto name = setting_in_file(p->box(), sym::parameter_longname);
+    return name.empty() ? sym::empty : atom_getsym(&name[0]);
+}
+
+// Its file has one parameter of each name. Copies within it get a number there, too.
+static t_symbol* name_of_copy_in_file(t_param_hub* hub, P* p, t_jpatcher* abstraction)
+{
+    std::unordered_set<t_symbol*> taken;
+    for (auto* other : hub->copy_of(&t_param_set::params))
+        if (auto* b = other == p ? nullptr : other->box(); b && b->patcher && abstraction_around(b->patcher) == abstraction)
+            taken.insert(long_name_in_file(other));
+    auto* name = long_name_in_file(p);
+    auto is_taken = [&](t_symbol* candidate) { return candidate != sym::empty && taken.contains(candidate); };
+    return is_taken(name) ? numbered_name(name, int32_t(taken.size()), is_taken) : p->longname.load();
+}
+
+NamedByDocument::NamedByDocument(P* p)
+    : m_parameter(p->in_abstraction && p->box() ? p : nullptr)
+    , m_before(names_of(p))
+    , m_is_linked(m_parameter ? p->linknames.exchange(0) : 0)
+{
+}
+
+NamedByDocument::~NamedByDocument()
+{
+    if (!m_parameter)
+        return;
+    m_parameter->linknames = m_is_linked;
+    if (m_parameter->box())
+        keep_names_in_file(m_parameter, m_before);
+}
+
+// ---- unique names ---------------------------------------------------------------------------------------------------
 
 static t_symbol* available_name(t_param_hub* hub, P* p)
 {
@@ -229,6 +283,10 @@ static void succeed_placeholder(t_param_hub* hub, P* placeholder, P* p, bool inh
 static void enter_hub(t_param_hub* hub, P* p)
 {
     bool is_new = p->hub != hub;
+    auto* abstraction = p->box() ? abstraction_around(patcher_of(p->owner)) : nullptr;
+    auto names = names_of(p);
+    if (is_new && abstraction && p->is_copy)
+        names[0] = as_atom(name_of_copy_in_file(hub, p, abstraction));
     if (is_new)
         take_saved_names(hub, p);
     auto* name = available_name(hub, p);
@@ -241,9 +299,11 @@ static void enter_hub(t_param_hub* hub, P* p)
     p->longname = name;
     if (p->shortname == sym::empty)
         p->shortname = name;
+    if (abstraction)
+        keep_names_in_file(p, names);
     if (!is_new)
         return;
-    p->in_abstraction = lies_in_abstraction(patcher_of(p->owner));
+    p->in_abstraction = abstraction;
     if (p->in_abstraction)
         refresh_box_attributes(p);
     if (!p->update_clock)

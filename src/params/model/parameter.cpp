@@ -29,6 +29,7 @@ t_param_object::t_param_object(t_object* owner)
     object_obex_storeflags(this, sym::hash_S, scheduler_fromobject(owner), OBJPTR_DATA);
     set_extra_flags(this, Extra::ATTACHED_TO_ITSELF);
     initial_applied = box_comes_back();
+    is_copy = box_is_copy() && !box_comes_back();
     object_attach_byptr_register(owner, this, sym::nobox);
 }
 

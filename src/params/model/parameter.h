@@ -82,6 +82,7 @@ struct t_param_object : kiv::Object {
     Atomic<t_param_hub*> hub = nullptr;               // once the parameter is registered
     Atomic<bool> initialized = false;                 // it is registered under its present name
     Atomic<bool> in_abstraction = false;
+    bool is_copy = false;      // pasted or duplicated
     Atomic<uint8_t> enabled = 0;
     Atomic<int32_t> bogus = BOGUS_LIVE;
     t_symbol* box_path = sym::empty;      // of a placeholder's box

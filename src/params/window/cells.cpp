@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "core/text/atom_text.h"
+#include "params/hub/hub.h"
 
 using P = t_param_object;
 
@@ -76,6 +77,8 @@ bool is_cell_enabled(const P* p, t_symbol* column)
     bool can_have_initial = !p->in_abstraction && p->type != PARAMETER_FILE;
     if (p->bogus != BOGUS_LIVE)
         return false;
+    if (p->in_abstraction)      // its file has the rest
+        return is("tool", "longname", "shortname", "order");
     if (is("type"))
         return p->type_enable;
     if (is("initial_enable"))
@@ -222,6 +225,7 @@ void set_cell(P* p, t_symbol* column, kiv::Atoms atoms)
     if (described && !atoms.empty() && is_misspelt_number(p, *described, atoms[0]))
         return;
     auto* first = atoms.empty() ? nullptr : &atoms[0];
+    NamedByDocument naming(p);
     switch (described ? described->value : CellValue::NONE) {
     case CellValue::NONE: break;
     case CellValue::LONG:

@@ -156,34 +156,101 @@ static void write_held_object(t_jbox* b, t_dictionary* d)
 }
 
 // The present value of a setting of the box's value.
-static AtomList setting_of(t_jbox* b, t_symbol* key)
+static std::vector<t_atom> setting_of(t_jbox* b, t_symbol* key)
 {
     ReceivedAtoms value;
     object_attr_getvalueof(object_attr_get(object_of(b), sym::valueof), key, &value.argc, &value.argv);
-    return { value.argc, value.argv };
+    return { value.argv, value.argv + value.argc };
 }
 
-// Settings that refer to the patcher's arguments do so again, unless they have changed since.
-static void write_typed_settings(t_jbox* b, t_dictionary* settings)
+// Pairs: a value that another document has given to the setting, and what stands for it in the box's own.
+static kiv::Atoms values_from_outside(t_jbox* b, t_symbol* key)
 {
-    t_dictionary* typed = nullptr;
-    object_obex_lookup(b, sym::replaced_args, &typed);
-    if (!typed || !WritingForEditor::keeps_attributes())
+    t_dictionary* given = nullptr;
+    return object_obex_lookup(b, sym::_parameter_names, &given) == 0 ? entry_atoms(given, key) : kiv::Atoms();
+}
+
+static t_atom value_in_file(kiv::Atoms pairs, const t_atom& present)
+{
+    for (size_t i = 0; i + 1 < pairs.size(); i += 2)
+        if (same_value(pairs[i], present))
+            return pairs[i + 1];
+    return present;
+}
+
+std::vector<t_atom> setting_in_file(t_jbox* b, t_symbol* key)
+{
+    auto value = setting_of(b, key);
+    if (value.size() == 1)
+        value[0] = value_in_file(values_from_outside(b, key), value[0]);
+    t_dictionary* all_typed = nullptr;
+    object_obex_lookup(b, sym::replaced_args, &all_typed);
+    auto typed = entry_atoms(all_typed, key);
+    if (typed.empty())
+        return value;
+    std::vector meant(typed.begin(), typed.end());
+    for (auto& atom : meant)
+        atom_substpoundarg(atom, b->patcher->arguments, '#', true, true);
+    bool is_unchanged = std::ranges::equal(value, meant, same_value)
+        || std::ranges::equal(value, entry_atoms(dictionary_in(all_typed, sym::valueof), key), same_value);
+    if (is_unchanged)
+        value.assign(typed.begin(), typed.end());
+    return value;
+}
+
+void set_from_outside(t_jbox* b, t_symbol* key, const t_atom& in_file, const t_atom& present)
+{
+    t_dictionary* given = nullptr;
+    if (object_obex_lookup(b, sym::_parameter_names, &given) != 0)
+        object_obex_store(b, sym::_parameter_names, given = dictionary_new());
+    auto former = entry_atoms(given, key);
+    AtomList pairs;
+    pairs.append(present);
+    pairs.append(value_in_file(former, in_file));
+    for (size_t i = 0; i + 1 < former.size(); i += 2)
+        if (!same_value(former[i], present)) {
+            pairs.append(former[i]);
+            pairs.append(former[i + 1]);
+        }
+    dictionary_appendatoms(given, key, pairs.size(), pairs.data());
+}
+
+static bool is_usual_setting(t_jbox* b, t_symbol* key, const std::vector<t_atom>& value)
+{
+    ReceivedAtoms usual;
+    object_attr_getvalueof(
+        object_attr_get(object_attr_get(object_of(b), sym::valueof), key), sym::default_, &usual.argc, &usual.argv);
+    return std::ranges::equal(value, std::span(usual.argv, size_t(usual.argc)), same_value);
+}
+
+// Settings that refer to the patcher's arguments do so again, and those that another document has given are the file's own.
+static void write_settings_in_file(t_jbox* b, t_dictionary* settings)
+{
+    if (!WritingForEditor::keeps_attributes())
         return;
-    auto& arguments = b->patcher->arguments;
-    auto* settled = dictionary_in(typed, sym::valueof);
-    DictionaryWalk walk(typed);
-    while (auto* entry = walk.next()) {
-        if (entry->key == sym::valueof)
+    for (auto* key : { sym::replaced_args, sym::_parameter_names }) {
+        t_dictionary* changed = nullptr;
+        if (object_obex_lookup(b, key, &changed) != 0)
             continue;
-        auto present = setting_of(b, entry->key);
-        AtomList meant(int32_t(entry->atoms().size()), entry->atoms().data());
-        for (auto& atom : meant)
-            atom_substpoundarg(atom, arguments, '#', true, true);
-        if (std::ranges::equal(present, meant, same_value)
-            || std::ranges::equal(present, entry_atoms(settled, entry->key), same_value))
-            put_atoms(settings, entry->key, entry->atoms());
+        DictionaryWalk walk(changed);
+        while (auto* entry = walk.next()) {
+            auto value = setting_in_file(b, entry->key);
+            if (entry->key == sym::valueof || std::ranges::equal(value, setting_of(b, entry->key), same_value))
+                continue;
+            if (is_usual_setting(b, entry->key, value))
+                dictionary_deleteentry(settings, entry->key);
+            else
+                put_atoms(settings, entry->key, value);
+        }
     }
+}
+
+// A parameter whose document doesn't name it gets its names once it is registered.
+static void leave_out_empty_names(t_dictionary* settings)
+{
+    for (auto* key : { sym::parameter_longname, sym::parameter_shortname })
+        if (t_symbol* name = nullptr; dictionary_getsym(settings, key, &name) == 0 && name == sym::empty)
+            dictionary_deleteentry(settings, key);
 }
 
 // Writes the changed attributes of attributes, such as the range of a parameter. Only boxes with a value have them.
@@ -199,8 +266,10 @@ static void write_marks(t_jbox* b, t_dictionary* d)
                 continue;
             auto* marks = dictionary_new();
             write_marked(a, own_attributes_of(a), sym::save, marks);
-            if (a->name == sym::valueof)
-                write_typed_settings(b, marks);
+            if (a->name == sym::valueof) {
+                write_settings_in_file(b, marks);
+                leave_out_empty_names(marks);
+            }
             append_part(all, a->name, marks);
         }
     append_part(d, sym::saved_attribute_attributes, all);
@@ -297,8 +366,8 @@ static void settle_settings(t_jbox* b)
     auto* settled = dictionary_new();
     DictionaryWalk walk(typed);
     while (auto* entry = walk.next())
-        if (entry->key != sym::valueof)
-            put_atoms(settled, entry->key, setting_of(b, entry->key));
+        if (auto value = setting_of(b, entry->key); entry->key != sym::valueof)
+            put_atoms(settled, entry->key, value);
     dictionary_appenddictionary(typed, sym::valueof, settled);
 }
 

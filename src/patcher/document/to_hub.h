@@ -13,5 +13,5 @@ inline constexpr kiv::Message<void(t_dictionary* document)> appendtodictionary {
 
 }
 
-// Adds the names of all parameters in the document, when the patcher is the outermost: the files of abstractions can't have them.
+// Adds the names that the document gives to parameters: to all when it is open by itself, else to those in abstractions within its file.
 void write_parameter_names(t_jpatcher* p, t_dictionary* d);
