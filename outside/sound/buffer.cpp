@@ -5,12 +5,14 @@
 #include <kiv/dsp.h>
 #include <kiv/filedialog.h>
 #include <kiv/globalsymbol.h>
+#include <kiv/held_writes.h>
 #include <kiv/missingfile.h>
 #include <kiv/namesakes.h>
 #include <kiv/post.h>
 #include <kiv/util.h>
 
 #include <algorithm>
+#include <mutex>
 
 #include "buffer_window.h"
 
@@ -24,7 +26,7 @@ public:
         kiv::Class<Buffer> c("buffer~");
         c.on<kiv::reads_file<&Buffer::read>>("replace")
             .on<kiv::reads_file<&Buffer::read>>("import")
-            .on<kiv::asks_for_file<&Buffer::write>>("write")
+            .on<&Buffer::write>("write")
             .on<kiv::on_main_thread<&Buffer::open>>("open")
             .raw<&Buffer::show>("dblclick")
             .raw<&Buffer::assist>("assist")
@@ -59,6 +61,7 @@ public:
 
     void closed()
     {
+        m_writes.finish();
         object_free(m_window);
         globalsymbol_unbind(this, m_name->name, 0);
         if (m_name->thing == this)
@@ -66,6 +69,7 @@ public:
         s_all.remove(this);
         if (auto* before = s_all.newest(m_name); before && !m_name->thing)
             before->take_name();
+        std::lock_guard guard(m_lock);
         m_sound.reset();
     }
 
@@ -78,10 +82,18 @@ private:
         globalsymbol_bind(this, m_name->name, 0);
     }
 
-    SharedSound sound() { return m_sound; }
+    SharedSound sound()
+    {
+        std::lock_guard guard(m_lock);
+        return m_sound;
+    }
     void take(const SharedSound& sound)
     {
-        m_sound = sound;
+        auto former = sound;      // whose memory is given back outside of the lock
+        {
+            std::lock_guard guard(m_lock);
+            m_sound.swap(former);
+        }
         m_frames = sound->frames();
         m_channels = sound->channels;
         m_rate = float(sound->rate);
@@ -122,17 +134,31 @@ private:
 
     void write(t_symbol*, kiv::Atoms atoms)
     {
+        if (atoms.empty())
+            kiv::asks_for_file<&Buffer::write_chosen>(this);
+        else
+            m_writes.write(atom_getsym(&atoms[0]), sound());
+    }
+
+    void write_chosen()
+    {
         char name[2048] = "untitled.wav";
         t_pathid path = 0;
         uint32_t type = kiv::file_type("WAVE");
-        if (atoms.empty() && saveas_dialog(name, &path, &type) != 0)
-            return;
-        const char* asked = atoms.empty() ? name : atom_getsym(&atoms[0])->name;
-        char full_name[2048];      // a name without a folder is meant beside the document
-        bool has_place = atoms.empty()
-            || (path_topotentialname(0, asked, full_name, 0) == 0 && path_frompotentialpathname(full_name, &path, name) == 0);
-        if (!has_place || !write_sound(*m_sound, name, path))
-            object_error(this, "can't write %s", asked);
+        if (saveas_dialog(name, &path, &type) == 0 && !write_sound(*m_sound, name, path))
+            object_error(this, "can't write %s", name);
+    }
+
+    int32_t write_named(t_symbol* file, const SharedSound& sound)
+    {
+        char name[2048], full_name[2048];      // a name without a folder is meant beside the document
+        t_pathid path = 0;
+        bool has_place =
+            path_topotentialname(0, file->name, full_name, 0) == 0 && path_frompotentialpathname(full_name, &path, name) == 0;
+        if (has_place && write_sound(*sound, name, path))
+            return 0;
+        object_error(this, "can't write %s", file->name);
+        return -1;
     }
 
     void open(t_symbol*, kiv::Atoms) { show(); }
@@ -149,7 +175,9 @@ private:
     static inline kiv::Namesakes<Buffer> s_all;
 
     t_symbol* m_name;
+    std::mutex m_lock;      // clocks ask for the sound, too
     SharedSound m_sound;
+    kiv::HeldWrites<Buffer, SharedSound> m_writes { this, &Buffer::write_named };
     BufferWindow* m_window = nullptr;
 
     int32_t m_frames, m_channels, m_file_type;

@@ -22,8 +22,11 @@ public:
             .raw<&CollectionBox::contents>("getcontents")
             .raw<&CollectionBox::set_contents>("setcontents")
             .raw<&CollectionBox::assist>("assist");
-        for (auto* message : { "append", "appendempty", "readfolder" })
-            c.on<&CollectionBox::pass_on_signed>(message);
+        for (auto* message : { "append", "readfolder" })
+            c.on<kiv::reads_file<&CollectionBox::pass_on_signed>>(message);
+        c.on<kiv::in_order<&CollectionBox::pass_on_signed>>("appendempty")
+            .on<kiv::in_order<&CollectionBox::pass_on>>("clear")
+            .on<&CollectionBox::send_to_buffers>("send");
     }
 
     static CollectionBox* create(kiv::Atoms atoms)
@@ -91,6 +94,15 @@ private:
         std::vector<t_atom> message(atoms.begin(), atoms.end());
         message.push_back({ .type = ATOM_OBJECT, .o = this });
         pass_on(selector, message);
+    }
+
+    // What is written is what a buffer holds now. All else may change it.
+    void send_to_buffers(t_symbol* selector, kiv::Atoms atoms)
+    {
+        if (atoms.size() > 1 && atom_getsym(&atoms[1]) == sym::write)
+            pass_on(selector, atoms);
+        else
+            kiv::in_order<&CollectionBox::pass_on>(this, selector, int32_t(atoms.size()), const_cast<t_atom*>(atoms.data()));
     }
 
     void send_dictionary(t_symbol* selector, t_dictionary* dictionary)

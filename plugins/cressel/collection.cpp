@@ -275,6 +275,7 @@ void Collection::set_state(const Kept& kept)
     finish_adding(0, nullptr);
 }
 
+// On any thread: a buffer knows what it does later.
 void Collection::send_to_buffers(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.size() < 2 || atoms[0].type != ATOM_LONG)
@@ -283,9 +284,15 @@ void Collection::send_to_buffers(t_symbol*, kiv::Atoms atoms)
     bool has_selector = atoms[1].type == ATOM_SYMBOL;
     auto* selector = has_selector ? atoms[1].s : atoms[1].type == ATOM_LONG ? sym::int_ : sym::float_;
     auto arguments = atoms.subspan(has_selector ? 2 : 1);
-    size_t first = index > 0 ? size_t(index) - 1 : 0, end = index == 0 ? m_items.size() : size_t(std::max(index, 0));
-    for (size_t i = first; i < std::min(end, m_items.size()); ++i)
-        object_method_typed(m_items[i]->buffer, selector, int32_t(arguments.size()), arguments.data(), nullptr);
+    std::vector<t_object*> buffers;
+    {
+        std::lock_guard guard(m_lock);
+        for (auto* item : m_items)
+            if (index == 0 || item->index == index)
+                buffers.push_back(item->buffer);
+    }
+    for (auto* buffer : buffers)
+        object_method_typed(buffer, selector, int32_t(arguments.size()), arguments.data(), nullptr);
 }
 
 void Collection::search(t_symbol*, kiv::Atoms atoms)
@@ -342,11 +349,11 @@ void Collection::set_up()
         .on<kiv::with_atoms<kiv::on_main_thread<&C::close_window>>>("wclose")
         .raw<&C::show_window>("dblclick")
         .on<kiv::asks_for_file<&C::retained<&C::read_folder>>>("readfolder")
-        .on<kiv::asks_for_file<&C::retained<&C::write_to_folder>>>("writetofolder")
+        .on<&C::write_to_folder>("writetofolder")
         .on<kiv::asks_for_file<&C::retained<&C::append>>>("append")
         .on<kiv::on_main_thread<&C::retained<&C::append_empty>>>("appendempty")
         .on<kiv::on_main_thread<&C::retained<&C::clear>>>("clear")
-        .on<kiv::on_main_thread<&C::retained<&C::send_to_buffers>>>("send")
+        .on<&C::send_to_buffers>("send")
         .on<kiv::with_atoms<kiv::on_main_thread<&C::search>, t_symbol*>>("searchtext")
         .raw<&C::notify>("notify")
         .raw<&C::show_owner>("openassoc")

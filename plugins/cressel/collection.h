@@ -95,6 +95,8 @@ private:
     bool add_file(const SoundFile& file);
     void load_from(size_t first);
     void write_to_folder(t_symbol*, kiv::Atoms atoms);
+    void write_to_chosen_folder(t_symbol*, kiv::Atoms);
+    void write_buffers(t_pathid folder);
 
     // ---- questions (collection_queries.cpp)
     static void add_queries(kiv::Class<Collection>& c);

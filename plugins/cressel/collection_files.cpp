@@ -170,8 +170,14 @@ static const char* ending_for(uint32_t type)
     return nullptr;
 }
 
+struct WrittenItem {
+    t_object* buffer;
+    t_symbol* buffer_name;
+    std::string file_name;
+};
+
 // An item keeps its file's name, unless an earlier one has that; then it takes its buffer's. Empty for a type without an ending.
-static std::string name_for_file(const Item& item, std::unordered_set<std::string>& taken)
+static std::string name_for_file(const WrittenItem& item, std::unordered_set<std::string>& taken)
 {
     char own_ending[name_size];
     fileformat_suffix(item.file_name.c_str(), own_ending);
@@ -190,26 +196,46 @@ static std::string name_for_file(const Item& item, std::unordered_set<std::strin
     }
 }
 
+// On any thread: each buffer writes what it holds now.
 void Collection::write_to_folder(t_symbol*, kiv::Atoms atoms)
 {
     t_pathid folder = 0;
-    if (m_items.empty())
-        return object_warn(this, "no buffer~ to write");
-    if (atoms.empty() && getfolder(&folder) != 0)
-        return;
-    if (!atoms.empty() && atoms[0].type != ATOM_SYMBOL)
-        return object_error(this, "wrong argument for message \"writetofolder\"");
-    if (!atoms.empty() && !find_folder(atoms[0], folder))
-        return object_error(this, "%s: not a folder", atoms[0].s->name);
+    if (count_items() == 0)
+        object_warn(this, "no buffer~ to write");
+    else if (atoms.empty())
+        kiv::asks_for_file<&Collection::retained<&Collection::write_to_chosen_folder>>(this, nullptr, 0, nullptr);
+    else if (atoms[0].type != ATOM_SYMBOL)
+        object_error(this, "wrong argument for message \"writetofolder\"");
+    else if (!find_folder(atoms[0], folder))
+        object_error(this, "%s: not a folder", atoms[0].s->name);
+    else
+        write_buffers(folder);
+}
+
+void Collection::write_to_chosen_folder(t_symbol*, kiv::Atoms)
+{
+    t_pathid folder = 0;
+    if (getfolder(&folder) == 0)
+        write_buffers(folder);
+}
+
+void Collection::write_buffers(t_pathid folder)
+{
+    std::vector<WrittenItem> items;
+    {
+        std::lock_guard guard(m_lock);
+        for (auto* item : m_items)
+            items.push_back({ item->buffer, item->buffer_name, item->file_name });
+    }
     std::unordered_set<std::string> taken;
-    for (size_t i = 0; i < m_items.size(); ++i) {
-        auto name = name_for_file(*m_items[i], taken);
+    for (auto& item : items) {
+        auto name = name_for_file(item, taken);
         char full_name[name_size];
         if (name.empty() || path_topotentialname(folder, name.c_str(), full_name, 0) != 0) {
-            object_error(this, "%s: can't write this buffer~ to the folder", m_items[i]->buffer_name->name);
+            object_error(this, "%s: can't write this buffer~ to the folder", item.buffer_name->name);
             continue;
         }
         t_atom argument { .type = ATOM_SYMBOL, .s = gensym(full_name) };
-        object_method_typed(m_items[i]->buffer, sym::write, 1, &argument, nullptr);
+        object_method_typed(item.buffer, sym::write, 1, &argument, nullptr);
     }
 }

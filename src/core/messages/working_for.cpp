@@ -1,6 +1,9 @@
 #include "core/messages/working_for.h"
 
+#include <kiv/held_writes.h>
+
 #include "core/atoms/known_symbols.h"
+#include "core/object/object.h"
 #include "core/object/object_range.h"
 
 constinit thread_local const WorkingFor* WorkingFor::s_innermost = nullptr;
@@ -51,3 +54,10 @@ std::vector<t_object*> all_at_work()
 }
 
 t_object* working_for_later(void* x) { return has_place(x) ? static_cast<t_object*>(x) : working_for(); }
+
+void finish_work(void* x, void (*function)(void* argument), void* argument) noexcept
+{
+    EndingLocksLeft clocks_go_on;
+    WorkingFor work(static_cast<t_object*>(x));
+    function(argument);
+}

@@ -6,6 +6,7 @@
 
 #include <kiv/box.h>
 #include <kiv/dictionary.h>
+#include <kiv/held_writes.h>
 #include <kiv/memory.h>
 #include <kiv/namesakes.h>
 #include <kiv/path.h>
@@ -17,7 +18,6 @@
 #include <vector>
 
 #include "core/containers/held_dictionary.h"
-#include "objects/common/held_writes.h"
 
 struct t_dict : kiv::Object {
     // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with the box
@@ -99,7 +99,7 @@ private:
     t_symbol* m_name = nullptr;
     OwnedDictionary m_dictionary;
     std::string m_settled_text;      // of the editor, as the dictionary has it or had it
-    HeldWrites<t_dict, OwnedDictionary> m_writes { this, &t_dict::write_named };
+    kiv::HeldWrites<t_dict, OwnedDictionary> m_writes { this, &t_dict::write_named };
 };
 
 bool is_chosen(const t_symbol* name);      // not drawn for an object that got none

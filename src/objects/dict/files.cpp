@@ -5,6 +5,7 @@
 #include <kiv/post.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/thread_state.h"
 #include "core/containers/yaml_bridge.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"

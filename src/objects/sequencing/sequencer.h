@@ -6,11 +6,11 @@
 #include <kiv/box.h>
 #include <kiv/clock.h>
 #include <kiv/contents.h>
+#include <kiv/held_writes.h>
 #include <kiv/path.h>
 
 #include <mutex>
 
-#include "objects/common/held_writes.h"
 #include "objects/sequencing/midi_sequence.h"
 
 class Sequencer : public kiv::Object {
@@ -92,7 +92,7 @@ private:
     kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
     uint32_t m_run = 0;      // counts what started or stopped
     t_symbol* m_file_name = nullptr;
-    HeldWrites<Sequencer, MidiSequence> m_writes { this, &Sequencer::write_named };
+    kiv::HeldWrites<Sequencer, MidiSequence> m_writes { this, &Sequencer::write_named };
 
     // playing
     bool m_is_in_sysex = false;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/geometry.h>
+#include <kiv/held_writes.h>
 #include <kiv/jgraphics.h>
 #include <kiv/uibox.h>
 
@@ -10,7 +11,6 @@
 #include <string>
 
 #include "core/containers/dictionary.h"
-#include "objects/common/held_writes.h"
 #include "objects/visual/preset_slots.h"
 #include "patcher/model/patcher.h"
 
@@ -89,7 +89,7 @@ private:
     void hover(int32_t number);
 
     PresetSlots m_slots;
-    HeldWrites<PresetBox, OwnedDictionary> m_writes { this, &PresetBox::write_named };
+    kiv::HeldWrites<PresetBox, OwnedDictionary> m_writes { this, &PresetBox::write_named };
     int32_t m_current = 0;
     int32_t m_clicked = 0;
     int32_t m_hovered = 0;
