@@ -404,25 +404,39 @@ TEST_F(Schedulers, RunOnTheTimersThreadWithOverdrive)
 TEST_F(Schedulers, RunBetweenThoseWhoTakeTheRunLockAgainAndAgain)
 {
     constexpr int enough = 30;
-    std::atomic<int> beats = 0;
-    Timed* x = nullptr;
-    x = kiv::make<Timed>("x", [&] {
-        ++beats;
+    auto* engine = reinterpret_cast<t_takeover*>(gensym("__takeover")->thing);
+    for (bool has_engine : { false, true }) {
+        std::atomic<int> beats = 0;
+        Timed* x = nullptr;
+        x = kiv::make<Timed>("x", [&] {
+            ++beats;
+            x->clock.delay(1);
+        });
+        systimer_settime(now);
         x->clock.delay(1);
-    });
-    systimer_settime(now);
-    x->clock.delay(1);
-    sched_setoverdrive(true);
-    sched_start();
-    for (double end = raw_time() + 5000; beats < enough && raw_time() < end;) {
-        Locked busy(nullptr);
-        for (double until = raw_time() + 0.2; raw_time() < until;)
-            ;
+        sched_setoverdrive(true);
+        sched_start();
+        engine->set_takeover(has_engine);
+        std::atomic<bool> is_over = !has_engine;
+        std::thread audio([&] {
+            for (; !is_over; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+                std::atomic_ref(engine->time) += 1;
+                engine->tick();
+            }
+        });
+        for (double end = raw_time() + 5000; beats < enough && raw_time() < end;) {
+            Locked busy(nullptr);
+            for (double until = raw_time() + 0.2; raw_time() < until;)
+                ;
+        }
+        is_over = true;
+        audio.join();
+        engine->set_takeover(0);
+        systimer_stop();
+        sched_setoverdrive(false);
+        object_free(x);
+        EXPECT_GE(beats, enough) << (has_engine ? "with" : "without") << " an engine";
     }
-    systimer_stop();
-    sched_setoverdrive(false);
-    object_free(x);
-    EXPECT_GE(beats, enough);
 }
 
 TEST_F(Schedulers, FollowTheAudioEngine)

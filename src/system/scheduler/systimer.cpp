@@ -12,6 +12,7 @@
 
 #include "core/base/critical.h"
 #include "core/base/waiting_in_line.h"
+#include "system/scheduler/late_ticks.h"
 #include "system/scheduler/scheduler.h"
 #include "system/threads/threads.h"
 
@@ -185,6 +186,12 @@ std::atomic<bool> is_taken_over;
 
 std::atomic_ref<double> engine_time() { return std::atomic_ref(takeover.time); }
 
+void tick_late()
+{
+    if (is_taken_over && is_overdrive_on())
+        sched_tick(engine_time());
+}
+
 void tick_for_engine()
 {
     double time = engine_time();
@@ -192,7 +199,10 @@ void tick_for_engine()
         return;
     if (std::abs(elapsed_time() - time) > 100)
         set_clocks(time);
+    if (critical_tryenter(nullptr) != 0)
+        return ask_for_late_tick();
     sched_tick(time);
+    critical_exit(nullptr);
 }
 
 void give_time_to_engine()
@@ -217,6 +227,10 @@ void sched_set_takeover(int32_t on) noexcept
 {
     if (is_taken_over.exchange(on != 0) == (on != 0))
         return;
+    if (on)
+        start_late_ticks(tick_late);
+    else
+        stop_late_ticks();
     if (on && is_overdrive_on())
         systimer_stop();
     if (on)
