@@ -37,6 +37,26 @@ public:
             describe_parameter();
     }
 
+    // An item that still reads the same stays what it is, such as a number.
+    void items_changed()
+    {
+        int32_t argc = 0;
+        t_atom* argv = nullptr;
+        if (object_parameter_getinfo(this, PARAMETER_INFO_ENUM, &argc, &argv) != 0)
+            return;
+        auto items = this->items();
+        std::vector<t_atom> all(argv, argv + argc);
+        sysmem_freeptr(argv);
+        size_t same = 0;
+        for (size_t i = 0; i < std::min(items.size(), all.size()); ++i)
+            if (text_of(1, &items[i]) == text_of(1, &all[i])) {
+                all[i] = items[i];
+                ++same;
+            }
+        if (!all.empty() && (same < all.size() || same < items.size()))
+            object_attr_setvalueof(this, s_items_name, int32_t(all.size()), all.data());
+    }
+
     int32_t fit(int32_t index) const { return std::clamp(index, 0, std::max(m_count - 1, 0)); }
     void send()
     {

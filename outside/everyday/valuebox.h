@@ -7,6 +7,7 @@
 //     bool is_stored() const;              // whether presets take notice of it
 //     void describe_parameter();           // gives a new parameter its range or items, unless the document has them
 //     void attribute_changed(t_symbol*);   // called in numeric parameter mode
+//     void items_changed();                // the same, for the items of an Enum parameter
 //
 // It must have `static constexpr std::array assistance { … }`, which tells what the inlet and then each outlet are for.
 #pragma once
@@ -47,6 +48,7 @@ public:
 
     void describe_parameter() { }
     void attribute_changed(t_symbol*) { }
+    void items_changed() { }
 
     Number fit(Number value) const { return value; }
     void kept() { }
@@ -238,7 +240,7 @@ private:
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data)
     {
         static auto *modified = gensym("attr_modified"), *get_name = gensym("getname");
-        static auto *mode = gensym("parameter_enable"), *type = gensym("parameter_type");
+        static auto *mode = gensym("parameter_enable"), *type = gensym("parameter_type"), *items = gensym("parameter_enum");
         jbox_notify(this, name, message, sender, data);
         if (sender != this && object_parameter_notify(this, name, message, sender, data, nullptr))
             jbox_redraw(this);
@@ -249,6 +251,8 @@ private:
             follow_parameter();
         else if (sender == this && m_is_numeric_parameter)
             self().attribute_changed(attribute);
+        else if (attribute == items && m_is_numeric_parameter)
+            self().items_changed();
     }
 
     bool m_is_ready = false;      // to follow its parameter: all the attributes of its dictionary are set

@@ -235,6 +235,9 @@ TEST_F(Parameter, TheBoxPublishesTheSettingsThatItsTypeNeeds)
     EXPECT_FALSE(object_attr_get(menu, gensym("_parameter_mapping_index")));
     send(menu, "items x y z");
     EXPECT_EQ(attribute_text(menu, "_parameter_range"), "x y z");
+    send(menu, "items x 2");
+    send(menu, "_parameter_range x 2 new");      // as in the inspector
+    EXPECT_EQ(attribute_text(menu, "items"), "x 2 new");
     EXPECT_FALSE(object_attr_getdisabled(menu, gensym("_parameter_range")));
     send(menu, "_parameter_type 3");
     EXPECT_TRUE(object_attr_getdisabled(menu, gensym("_parameter_range")));
