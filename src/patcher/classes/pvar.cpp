@@ -106,14 +106,7 @@ void Pvar::send(t_symbol* s, kiv::Atoms atoms)
     auto* target = is_object(m_patcher) ? named_object() : nullptr;
     if (!target || !zgetfn(target, s))
         return;
-    auto call = [](void* x, t_symbol* s, int32_t argc, t_atom* argv) { typedmess(static_cast<t_object*>(x), s, argc, argv); };
-    auto count = static_cast<int32_t>(atoms.size());
-    call_guarded(this, [&] {
-        if (is_patcher(target))      // only the main thread edits one
-            defer(target, call, s, count, atoms.data());
-        else
-            call(target, s, count, atoms.data());
-    });
+    call_guarded(this, [&] { typedmess(target, s, static_cast<int32_t>(atoms.size()), atoms.data()); });
 }
 
 void Pvar::loadbang()
