@@ -270,6 +270,32 @@ TEST_F(Drawing, GifPicturesAreReadHoweverBroken)
 
 // ---- contexts and paths ------------------------------------------------------------------------------------------
 
+TEST_F(Drawing, AReducedPictureIsTheMeanOfItsPixels)
+{
+    constexpr int32_t width = 801, height = 603;
+    auto *picture = jgraphics_image_surface_create(SURFACE_ARGB, width, height),
+         *target = jgraphics_image_surface_create(SURFACE_ARGB, 100, 100);
+    auto* g = jgraphics_create(target);
+    auto color_in = [&](int32_t size) {      // of the middle
+        jgraphics_image_surface_draw(g, picture, { 0, 0, width, height }, { 0, 0, double(size), double(size) });
+        t_jrgba color;
+        jgraphics_image_surface_get_pixel(target, size / 2, size / 2, &color);
+        return color;
+    };
+    for (int32_t x = 0; x < width; ++x)      // thin lines, three white ones beside each black one
+        for (int32_t y = 0; y < height; ++y)
+            jgraphics_image_surface_set_pixel(picture, x, y, x % 4 ? t_jrgba { 1, 1, 1, 1 } : t_jrgba { 0, 0, 0, 1 });
+    for (int32_t size : { 7, 50, 80, 100 })
+        EXPECT_NEAR(color_in(size).green, 0.75, 0.02) << size;
+    for (int32_t x = 0; x < width; ++x)
+        for (int32_t y = 0; y < height; ++y)
+            jgraphics_image_surface_set_pixel(picture, x, y, { 1, 0, 0, 1 });
+    EXPECT_NEAR(color_in(50).green, 0, 0.01);
+    jgraphics_destroy(g);
+    jgraphics_surface_destroy(target);
+    jgraphics_surface_destroy(picture);
+}
+
 TEST_F(Drawing, MatricesComeBeforeWhatWasThere)
 {
     Canvas canvas;

@@ -244,6 +244,12 @@ void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, t_rect srcrect,
         blit(*target, s->image, to.getPosition());
         return;
     }
+    if (from == s->image.getBounds() && !s->graphics) {      // nothing tells what is drawn into an image
+        auto reduced = s->reduced.forSize(s->image, to.getWidth(), to.getHeight());
+        auto fit = juce::AffineTransform::scale(
+            float(to.getWidth()) / float(reduced.getWidth()), float(to.getHeight()) / float(reduced.getHeight()));
+        return target->drawImageTransformed(reduced, fit.translated(to.getPosition().toFloat()));
+    }
     // Only a part of what is asked for may lie in the image; it stays in its place.
     auto part = from.getIntersection(s->image.getBounds());
     if (part.isEmpty())

@@ -3,6 +3,7 @@
 
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/reference.h"
+#include "graphics/images/reduced.h"
 
 struct t_jpath {
     juce::Path path;
@@ -13,6 +14,7 @@ struct t_jsurface : Counted {
     ~t_jsurface();
 
     juce::Image image;
+    ReducedImages reduced;
     std::unique_ptr<juce::Graphics> own_graphics;
     juce::Graphics* graphics = nullptr;      // what draws here, from the first context on; null while there is no image
     double width = 0;                        // of a component that is painted
