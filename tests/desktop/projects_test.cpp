@@ -163,7 +163,7 @@ TEST_F(Projects, ReloadingEndsWhenTheUserKeepsAPatcherOpen)
     choose_in_project_menu(window("main*"), "r");
     question = window("Kiv");
     key("Tab");
-    key("Return");      // "Don't Save"
+    key("space");      // "Don't Save"
     program.wait_for_line("playing");
     wait_until_gone(main);
     window("main").wait_until_drawn();

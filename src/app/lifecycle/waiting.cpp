@@ -148,6 +148,18 @@ private:
     GlobalRegionLeft m_clocks_go_on;
 };
 
+// JUCE presses the button that has the keyboard with Enter only.
+struct SpacePressesButton : juce::KeyListener {
+    bool keyPressed(const juce::KeyPress& key, juce::Component*) override
+    {
+        auto* button = dynamic_cast<juce::Button*>(juce::Component::getCurrentlyFocusedComponent());
+        if (!button || key != juce::KeyPress(juce::KeyPress::spaceKey))
+            return false;
+        button->triggerClick();
+        return true;
+    }
+};
+
 }
 
 // ---- waiting -------------------------------------------------------------------------------------------------------------
@@ -191,6 +203,8 @@ template<class Ask> static int wait_for_result(Ask ask)
 
 int wait_for_answer(juce::Component& dialog)
 {
+    static SpacePressesButton space;
+    dialog.addKeyListener(&space);
     juce::WeakReference<juce::Component> focused = juce::Component::getCurrentlyFocusedComponent();
     int answer =
         wait_for_result([&](auto take) { dialog.enterModalState(true, juce::ModalCallbackFunction::create(std::move(take))); });
