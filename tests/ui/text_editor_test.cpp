@@ -404,6 +404,7 @@ TEST_F(TextEditors, IndentWholeLines)
     EXPECT_EQ(text(x), "a\nbcd\nef\n");
     x->editor().keyPressed(juce::KeyPress(']', juce::ModifierKeys::ctrlModifier, 0));
     EXPECT_EQ(text(x), "\ta\n\tbcd\n\tef\n");
+    EXPECT_EQ(selected(x), "\ta\n\tbcd\n\t");
     x->editor().keyPressed(juce::KeyPress('[', juce::ModifierKeys::ctrlModifier, 0));
     EXPECT_EQ(text(x), "a\nbcd\nef\n");
 }

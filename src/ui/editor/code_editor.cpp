@@ -143,8 +143,8 @@ void JedCodeEditorComponent::pressTab(bool is_shift_down)
         indentSelectedLines();
 }
 
-// Puts a tab in front of each selected line, or takes one away, and selects the same characters afterwards. The lines are replaced as
-// one text: JUCE goes through all lines behind each change.
+// Puts a tab in front of each selected line, or takes one away, and selects the same characters afterwards: of a whole line the new tab,
+// too. The lines are replaced as one text: JUCE goes through all lines behind each change.
 void JedCodeEditorComponent::changeIndents(int tabs)
 {
     auto& document = getDocument();
@@ -154,7 +154,7 @@ void JedCodeEditorComponent::changeIndents(int tabs)
     auto after_change = [&](const Position& p) {
         return std::pair(p.getLineNumber(), std::max(p.getIndexInLine() + change_of(p.getLineNumber()), 0));
     };
-    auto new_start = after_change(start), new_end = after_change(end);
+    auto new_start = start.getIndexInLine() == 0 ? std::pair(first, 0) : after_change(start), new_end = after_change(end);
     juce::MemoryOutputStream lines;
     for (int i = first; i <= last; ++i) {
         auto line = document.getLine(i);
