@@ -275,6 +275,8 @@ static void succeed_placeholder(t_param_hub* hub, P* placeholder, P* p, bool inh
         inherit_settings(placeholder, p, p->initial_applied);
     if (inherits)
         param_hub_substitute_parameter(hub, placeholder, p);
+    if (placeholder->box_path != jbox_get_boxpath(p->box()))      // the box that had the name may come back
+        keep_names_of_placeholder(hub, placeholder);
     object_free(placeholder);
 }
 
