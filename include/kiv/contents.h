@@ -7,8 +7,8 @@
 // Both run on the main thread, while a clock or the sound may change the object. So the methods take its lock, and a field that is set
 // elsewhere is a kiv::Whole. The value comes back after all attributes and before the cords, and nothing is sent. It comes once more when
 // an abstraction has started meanwhile, which may have changed it: a value that is there already changes nothing. What runs, such as a
-// device or an open file, is no value, or it would go on unseen: the method answers what is needed to begin it anew. What several boxes
-// share by a name comes back by a rule of its own (kiv/namesakes.h).
+// clock, a device or an open file, is no value, or it would go on unseen: the method answers what is needed to begin it anew, such as
+// whether the clock ran. What several boxes share by a name comes back by a rule of its own (kiv/namesakes.h).
 //
 // The history has a copy of the value as long as it can bring the box back. What is large stands in a std::shared_ptr, and is shared.
 // The value, or what it points to, tells its size with `size_t bytes() const`, or is a std::vector: the oldest go before they fill the

@@ -146,6 +146,53 @@ TEST_F(Sequencers, WaitForTicks)
     EXPECT_EQ("[0] 192; [0] 3; [1] bang", play_ticks(5));
 }
 
+// A box that was deleted for a while.
+TEST_F(Sequencers, GoOnWhenUndoBringsThemBack)
+{
+    auto brought_back = [&](Box& former, int after) {
+        auto* contents = reinterpret_cast<t_object*>(object_method(former.x, gensym("getcontents")));
+        former.send("stop");
+        pass(after);
+        auto again = std::make_unique<Box>(object_classname(former.x)->name);
+        for (int round = 0; round < 2; ++round)      // once more after an abstraction has started
+            object_method(again->x, gensym("setcontents"), contents);
+        object_free(contents);
+        return again;
+    };
+    Box seq("seq");
+    seq.send("record");
+    for (int i = 1; i <= 3; ++i) {
+        pass(100);
+        seq.send("192; " + std::to_string(i));
+    }
+    auto recording = brought_back(seq, 50);      // the music went on meanwhile
+    recording->send("192; 4; stop");
+    EXPECT_EQ("(50) 192 4", print(*recording)[4]);
+
+    EXPECT_EQ("+100 [0] 192; [0] 1", play(*recording, "start", 130));
+    auto playing = brought_back(*recording, 1000);
+    EXPECT_EQ("+70 [0] 192; [0] 2 +100 [0] 192; [0] 3 +50 [0] 192; [0] 4; [1] bang", play(*playing, "print", 1000));
+    EXPECT_EQ("", play(*brought_back(*playing, 0), "print", 1000));
+
+    auto play_ticks = [&](Box& box, int count) {      // 48 of them make a second
+        std::string all;
+        for (; count > 0; --count)
+            all += play(box, "tick", 21);
+        return all;
+    };
+    playing->send("start -1");
+    play_ticks(*playing, 6);
+    auto second = play_ticks(*playing, 6);
+    EXPECT_TRUE(second.ends_with("[0] 192; [0] 2")) << second;
+    playing->send("start -1");
+    play_ticks(*playing, 6);
+    EXPECT_EQ(second, play_ticks(*brought_back(*playing, 1000), 6));
+
+    Box score("follow");
+    score.send("record; 60; 62; 64; stop; follow 0; 60");
+    EXPECT_EQ("[0] 2", brought_back(score, 50)->send("62"));
+}
+
 TEST_F(Sequencers, ReadMidiFiles)
 {
     struct Case {

@@ -20,6 +20,10 @@ public:
     static void set_up();
     Follow();
 
+    struct Kept;
+    Kept state();
+    void set_state(const Kept& kept);
+
 private:
     // Where the player is: before the first event the place is -1, and at the end the sequence's size.
     struct Cursor {
@@ -65,6 +69,31 @@ Follow::Follow()
     , m_pitch_out(outlet_new(this, "int"))
     , m_note_out(outlet_new(this, "int"))
 {
+}
+
+struct Follow::Kept {
+    SequencerState sequencer;
+    Cursor cursor;
+    double last_match;
+    Memory passed;
+};
+
+Follow::Kept Follow::state()
+{
+    auto sequencer = Sequencer::state();
+    std::lock_guard guard(m_lock);
+    return { sequencer, m_cursor, m_last_match, m_passed };
+}
+
+void Follow::set_state(const Kept& kept)
+{
+    {
+        std::lock_guard guard(m_lock);
+        m_cursor = kept.cursor;
+        m_last_match = kept.last_match;
+        m_passed = kept.passed;
+    }
+    Sequencer::set_state(kept.sequencer);
 }
 
 Follow* Follow::create(kiv::Atoms atoms)

@@ -22,7 +22,37 @@ double Sequencer::now()
     return time;
 }
 
+// ---- what Undo brings back ---------------------------------------------------------------------------------------
+
+SequencerState Sequencer::state()
+{
+    std::lock_guard guard(m_lock);
+    return at(now());
+}
+
+void Sequencer::set_state(SequencerState state)
+{
+    std::lock_guard guard(m_lock);
+    std::swap(static_cast<SequencerState&>(*this), state);
+    ++m_run;
+    double time = now(), pause = time - m_kept_at;
+    bool is_waiting = m_state == State::PLAYING && (m_tick_limit == 0 || m_due > m_kept_at);
+    m_last_tick += pause;
+    m_tick_limit += m_tick_limit > 0 ? pause : 0;
+    if (is_waiting)
+        play_after(std::max(m_due + pause - time, 0.));
+    else
+        m_clock.unset();
+}
+
 // ---- playing -----------------------------------------------------------------------------------------------------
+
+void Sequencer::play_after(double milliseconds)
+{
+    m_due = now() + milliseconds;
+    m_clock.delay(milliseconds);
+}
+
 static int64_t rate_of(int32_t speed) { return 1048576 / speed; }      // the recorded one is 1024
 
 void Sequencer::start(kiv::Optional<int32_t> rate)
@@ -38,7 +68,7 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
     m_elapsed = m_sequence[0].delay;
     m_tick_count = 0;
     if (m_tick_limit == 0)
-        play_after(scaled(m_elapsed));
+        play_after(double(scaled(m_elapsed)));
 }
 
 void Sequencer::play()
@@ -61,7 +91,7 @@ void Sequencer::play()
             continue;
         m_elapsed += delay;
         if (m_tick_limit == 0 || m_tick_limit > now() + double(scaled(delay)))
-            play_after(scaled(delay));
+            play_after(double(scaled(delay)));
         return;
     }
     if (std::exchange(m_state, State::IDLE) != State::PLAYING)
@@ -75,7 +105,7 @@ void Sequencer::tick()
 {
     std::lock_guard guard(m_lock);
     double time = now();
-    int32_t interval = std::clamp(to_int(time) - std::exchange(m_last_tick, to_int(time)), 2, 1200);
+    int32_t interval = std::clamp(to_int(time) - to_int(std::exchange(m_last_tick, time)), 2, 1200);
     if (m_state != State::PLAYING || m_tick_limit == 0)
         return;
     int32_t count = m_tick_count++;
@@ -86,7 +116,7 @@ void Sequencer::tick()
     int64_t ahead = (m_elapsed - position) * m_rate / 1024;
     m_tick_limit = time + 40;
     if (ahead < 40)
-        play_after(std::max<int64_t>(ahead, 0));
+        play_after(double(std::max<int64_t>(ahead, 0)));
 }
 
 void Sequencer::stop()

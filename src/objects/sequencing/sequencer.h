@@ -13,7 +13,42 @@
 
 #include "objects/sequencing/midi_sequence.h"
 
-class Sequencer : public kiv::Object {
+// What a sequencer holds, and how far it has got with it. Undo brings both back: what played goes on where it was, and so does a
+// recording, whose time has gone on.
+class SequencerState {
+public:
+    SequencerState at(double time) const      // a copy to keep
+    {
+        auto copy = *this;
+        copy.m_kept_at = time;
+        return copy;
+    }
+
+protected:
+    enum class State { IDLE, RECORDING, PLAYING, FOLLOWING };
+
+    MidiSequence m_sequence;
+    size_t m_position = 0;
+    State m_state = State::IDLE;
+    double m_kept_at = 0;
+
+    // playing
+    bool m_is_in_sysex = false;
+    int64_t m_rate = 1024;      // how much longer than recorded, in 1024ths
+    int64_t m_elapsed = 0;      // when the current event is due, at the recorded speed
+    double m_due = 0;           // when the clock fires, or fired last
+    int32_t m_tick_count = 0;
+    double m_last_tick = 0;
+    double m_tick_limit = 0;      // how far the clock may run ahead of the ticks; 0: there are none
+
+    // recording
+    double m_last_time = 0;      // of the last event
+    uint8_t m_message[3] {};
+    int32_t m_message_size = 0;
+    int32_t m_message_length = 0;      // 0: no status yet
+};
+
+class Sequencer : public kiv::Object, protected SequencerState {
 public:
     template<class T> static void describe(kiv::Class<T>& c)
     {
@@ -27,7 +62,7 @@ public:
             .template on<&T::write>("write")
             .template on<&T::dump>("dump")
             .template on<&T::print>("print");
-        kiv::keep_contents<&T::sequence, &T::set_sequence>(c);
+        kiv::keep_contents<&T::state, &T::set_state>(c);
     }
 
     void start(kiv::Optional<int32_t> rate);      // 1024 is the recorded speed; below 0, each event waits for a tick
@@ -50,25 +85,23 @@ public:
 
     void closed() { m_writes.finish(); }
 
-    MidiSequence sequence();
-    void set_sequence(MidiSequence sequence);
+    SequencerState state();
+    void set_state(SequencerState state);
 
 protected:
-    enum class State { IDLE, RECORDING, PLAYING, FOLLOWING };
-
     // `put` takes each byte that is played, and `done` is called at the end.
     Sequencer(void (*put)(Sequencer* x, int32_t byte), void (*done)(Sequencer* x));
 
     void record_byte(uint8_t byte);
 
     std::mutex m_lock;
-    MidiSequence m_sequence;
-    size_t m_position = 0;
-    State m_state = State::IDLE;
 
 private:
+    MidiSequence sequence();
+    void set_sequence(MidiSequence sequence);
+
     void play();
-    void play_after(int64_t milliseconds) { m_clock.delay(double(milliseconds)); }
+    void play_after(double milliseconds);
     double now();
     int64_t scaled(int64_t milliseconds) const { return (milliseconds * m_rate) >> 10; }
 
@@ -93,18 +126,4 @@ private:
     uint32_t m_run = 0;      // counts what started or stopped
     t_symbol* m_file_name = nullptr;
     kiv::HeldWrites<Sequencer, MidiSequence> m_writes { this, &Sequencer::write_named };
-
-    // playing
-    bool m_is_in_sysex = false;
-    int64_t m_rate = 1024;      // how much longer than recorded, in 1024ths
-    int64_t m_elapsed = 0;      // when the current event is due, at the recorded speed
-    int32_t m_tick_count = 0;
-    int32_t m_last_tick = 0;
-    double m_tick_limit = 0;      // how far the clock may run ahead of the ticks; 0: there are none
-
-    // recording
-    double m_last_time = 0;      // of the last event
-    uint8_t m_message[3];
-    int32_t m_message_size = 0;
-    int32_t m_message_length = 0;      // 0: no status yet
 };
