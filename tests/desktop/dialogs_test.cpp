@@ -274,16 +274,17 @@ TEST_F(Dialogs, ABoxThatStillAsksForItsFileIsAChange)
     EXPECT_TRUE(work.is_shown());
 }
 
-// Patchers can't be saved, so that isn't offered.
+// Patchers can't be saved, so that isn't offered. Each question stands above the window that it is about.
 TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
 {
-    auto patcher = [&](const std::string& name, const std::string& box) {
+    auto patcher = [&](const std::string& name, const std::string& place, const std::string& box) {
         return program.home.write(name + ".kivpat",
-            R"({"patcher": {"defrect": [100, 100, 400, 300], "locked": 0, "boxes": [{"box": {"kivclass": "newobj", "text": ")"
-                + box + R"(", "patching_rect": [50, 50, 80, 22]}}]}})");
+            R"({"patcher": {"defrect": [)" + place
+                + R"(, 400, 300], "locked": 0, "boxes": [{"box": {"kivclass": "newobj", "text": ")" + box
+                + R"(", "patching_rect": [50, 50, 80, 22]}}]}})");
     };
-    patcher("voice", "pack");
-    program.start({ patcher("song", "voice") });
+    patcher("voice", "700, 500", "pack");
+    program.start({ patcher("song", "100, 100", "voice") });
     auto song = window("song");
     song.wait_until_drawn();
     double_click(song.at(70, 84), "ctrl");
@@ -305,7 +306,7 @@ TEST_F(Dialogs, AskBeforeChangesToPatchersAreLost)
     wait_for("the patcher to change", [&] { return song.title().ends_with("*"); });
     song.close();
     click(dialog_of(song).at(184, -27));
-    wait_for("the abstraction to be asked about", [&] { return voice.is_shown(); });
+    EXPECT_EQ(dialog_of(voice).area().middle(), voice.area().middle());
     key("Escape");
     wait_for("the patcher's changes to come back", [&] { return song.title().ends_with("*"); });
     song.close();

@@ -18,6 +18,7 @@
 #include "core/text/formatted_text.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "ui/dialogs/modality.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ int32_t answer_of_closing(const Alert& alert)
 
 int32_t ask(const Alert& alert)
 {
-    juce::AlertWindow window("Kiv", text_of(alert.message), juce::MessageBoxIconType::NoIcon);
+    juce::AlertWindow window("Kiv", text_of(alert.message), juce::MessageBoxIconType::NoIcon, window_below_dialog());
     if (is_given(alert.explanation))
         window.addTextBlock(text_of(alert.explanation));
     int32_t closed = answer_of_closing(alert);

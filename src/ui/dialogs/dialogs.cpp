@@ -17,6 +17,7 @@
 #include "patcher/hooks.h"
 #include "patcher/model/to_view.h"
 #include "ui/dialogs/modal_editor.h"
+#include "ui/dialogs/modality.h"
 #include "ui/dialogs/name_and_password.h"
 
 constexpr size_t entry_size = 256;      // of each buffer for a name or a password
@@ -27,7 +28,7 @@ int32_t jdialog_showtext(const char* title, const char* initial_text, t_word, co
     *text = nullptr;
     if (suppresses_dialogs || !has_display())
         return 0;
-    juce::AlertWindow window(text_of(title), {}, juce::MessageBoxIconType::NoIcon);
+    juce::AlertWindow window(text_of(title), {}, juce::MessageBoxIconType::NoIcon, window_below_dialog());
     window.addButton(text_of(str_tr("Cancel")), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     window.addButton(text_of(str_tr("OK")), 1, juce::KeyPress(juce::KeyPress::returnKey));
     window.addTextEditor("dialtext", text_of(initial_text));
@@ -75,7 +76,7 @@ int32_t jdialog_nameandpassword(char* name, char* password) noexcept
 
     Dialog window;
     window.setContentNonOwned(&content, true);
-    window.centreAroundComponent(nullptr, window.getWidth(), window.getHeight());
+    window.centreAroundComponent(window_below_dialog(), window.getWidth(), window.getHeight());
     if (wait_for_answer(window) != 1)
         return 0;
     if (name)

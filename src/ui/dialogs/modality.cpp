@@ -16,13 +16,19 @@ static juce::ComponentPeer* topmost_dialog(const juce::Component* except)
 
 bool is_dialog_open() { return topmost_dialog(nullptr) != nullptr; }
 
-juce::ComponentPeer* parent_of_dialog(const juce::Component& dialog)
+juce::ComponentPeer* parent_of_dialog(const juce::Component* dialog)
 {
-    if (auto* outer = topmost_dialog(&dialog))
+    if (auto* outer = topmost_dialog(dialog))
         return outer;
     auto* in_use = object_attr_getobj(sym::kiv->thing, sym::activewindow);
     auto* x = is_object(in_use) ? as_jwind(in_use) : nullptr;
     return x && x->window && x->window->isVisible() ? x->window->getPeer() : nullptr;
+}
+
+juce::Component* window_below_dialog()
+{
+    auto* parent = parent_of_dialog(nullptr);
+    return parent ? &parent->getComponent() : nullptr;
 }
 
 // JUCE offers the keyboard to a component, and then to its children in their explicit order.

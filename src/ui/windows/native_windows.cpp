@@ -168,7 +168,7 @@ void describe(Display* display, juce::ComponentPeer& peer)
     if (!is_dialog)
         return;
     give_keyboard_to_first_field(peer.getComponent());
-    if (auto* parent = parent_of_dialog(peer.getComponent())) {
+    if (auto* parent = parent_of_dialog(&peer.getComponent())) {
         XSetTransientForHint(display, window, window_of(*parent));
         change_atoms(display, window, "_NET_WM_STATE", PropModeAppend, "_NET_WM_STATE_MODAL");
     }
