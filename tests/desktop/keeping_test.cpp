@@ -8,8 +8,8 @@ namespace {
 struct Keeping : DesktopTest {
     Window open(const std::string& settings, const std::string& boxes)
     {
-        program.start({ program.home.write(
-            "song.kivpat", R"({"patcher": {"defrect": [100, 100, 500, 400], )" + settings + R"("boxes": [)" + boxes + "]}}") });
+        program.start({ program.home.write("Mes œuvres/song.kivpat",
+            R"({"patcher": {"defrect": [100, 100, 500, 400], )" + settings + R"("boxes": [)" + boxes + "]}}") });
         auto song = program.window("song");
         song.wait_until_drawn();
         return song;
@@ -19,7 +19,7 @@ struct Keeping : DesktopTest {
         wait_for("the document to count as changed", [&] { return song.title().ends_with("*"); });
     }
 
-    // Keeps the document's text in a file, and closes it then.
+    // Keeps the document's text in a file, and closes it then. The file goes where the document finds its own.
     std::string keep(Window song)
     {
         song.close();
@@ -37,7 +37,7 @@ struct Keeping : DesktopTest {
         question.wait_until_drawn();
         click(question.at(184, -27));      // "Close"
         program.wait_for_end();            // with its last window
-        return program.home.read(name);
+        return program.home.read("Mes œuvres/" + name);
     }
 
     Program program;

@@ -49,6 +49,8 @@ inline constexpr Message<void()> hidewindow { sym::hidewindow };
 inline constexpr Message<int32_t(int32_t* count, uint32_t** types)> gettypelist { sym::gettypelist };
 inline constexpr Message<int32_t(uint32_t* type)> getdeftype { sym::getdeftype };
 inline constexpr Message<int32_t(char* extension)> getdefext { sym::getdefext };
+// Where "Save As" begins for what has no file yet: a name, or none, and a folder, or 0 for the one that was used last.
+inline constexpr Message<void(char* name, t_pathid* folder)> getfolderpath { sym::getfolderpath };
 inline constexpr Message<int32_t(int32_t* is_saved)> rawsave { sym::rawsave };
 inline constexpr Message<int32_t(const char* name, t_pathid path, int32_t is_save_path)> saveto { sym::saveto };
 

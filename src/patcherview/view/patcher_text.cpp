@@ -3,13 +3,16 @@
 #include <kiv/fileformat.h>
 #include <kiv/texteditor.h>
 #include <kiv/window.h>
+#include <unistd.h>
 
 #include <cstring>
+#include <string>
 
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "files/formats/file_formats.h"
 #include "files/markup/json.h"
+#include "files/paths/names.h"
 #include "graphics/drawing/convert.h"
 #include "objects/common/to_text_window.h"
 #include "patcher/document/references.h"
@@ -21,6 +24,21 @@ namespace {
 
 // The owner of the text, which is saved as a patcher. It goes with its window.
 struct PatcherText : kiv::Object {
+    explicit PatcherText(t_symbol* file)
+        : document(file)
+    {
+    }
+    // Beside the other files of its song, and by its own name, or neither would find the other.
+    void place(char* name, t_pathid* folder)
+    {
+        t_pathid path = 0;
+        char name_in_folder[name_size] = "";
+        std::string folder_name(document->name, std::string_view(document->name).find_last_of('/') + 1);
+        if (path_frompathname(document->name, &path, name_in_folder) != 0 || path >= 0 || access(folder_name.c_str(), W_OK) != 0)
+            return;
+        *folder = path;
+        put_name(name, name_in_folder);
+    }
     void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
     void syntax(t_symbol** answer, t_object*) { *answer = gensym(".js"); }
     int32_t extension(char* answer)
@@ -39,6 +57,8 @@ struct PatcherText : kiv::Object {
         *count = 1;
         return type(*answer);
     }
+
+    t_symbol* const document;      // its full name, or empty
 };
 
 }
@@ -54,8 +74,9 @@ void show_patcher_text(t_jpatcher* p)
         dictionary_appendlong(contents, sym::locked, 0);
     dictionary_appenddictionary(document, sym::patcher, contents);
     auto* writer = jsonwriter_new();
-    auto* editor =
-        jsonwriter_writedictionary(writer, document) == 0 ? static_cast<t_jed*>(jed_new(kiv::make<PatcherText>(), 0)) : nullptr;
+    auto* editor = jsonwriter_writedictionary(writer, document) == 0
+        ? static_cast<t_jed*>(jed_new(kiv::make<PatcherText>(p->filepath), 0))
+        : nullptr;
     if (editor) {
         object_attr_setsym(editor, sym::title, jwind_nextuntitled());
         editor->reset_text(text_of(writer->text.c_str()));
@@ -70,6 +91,7 @@ void patcher_text_initclass()
     kiv::Class<PatcherText>("patcher_text", sym::nobox)
         .on<&PatcherText::closed_with>(to_text_owner::edclose)
         .on<&PatcherText::syntax>(to_text_owner::getsyntax)
+        .on<&PatcherText::place>(to_shown::getfolderpath)
         .on<&PatcherText::extension>(to_shown::getdefext)
         .on<&PatcherText::type>(to_shown::getdeftype)
         .on<&PatcherText::types>(to_shown::gettypelist);

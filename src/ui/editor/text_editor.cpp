@@ -176,6 +176,8 @@ int32_t t_jed::get_default_extension(char* extension)
     return 0;
 }
 
+void t_jed::get_default_place(char* name, t_pathid* folder) { to_shown::getfolderpath(owner, name, folder); }
+
 int32_t t_jed::get_default_type(uint32_t* type)
 {
     if (to_shown::getdeftype.is_answered_by(owner))
@@ -425,6 +427,7 @@ void t_jed::set_up()
         .raw<&t_jed::set_file>("filename")
         .on<&t_jed::get_types>(to_shown::gettypelist)
         .on<&t_jed::get_default_extension>(to_shown::getdefext)
+        .on<&t_jed::get_default_place>(to_shown::getfolderpath)
         .on<&t_jed::get_default_type>(to_shown::getdeftype)
         .on<&t_jed::get_wind>(to_shown::getwind)
         .on<&t_jed::get_component>(to_shown::getcomponent)

@@ -74,6 +74,7 @@ private:
         return 0;
     }
     int32_t get_default_extension(char* extension);
+    void get_default_place(char* name, t_pathid* folder);
     int32_t get_default_type(uint32_t* type);
     int32_t get_types(int32_t* count, uint32_t** types);
     int32_t ok_close(const char* question, int16_t* answer);

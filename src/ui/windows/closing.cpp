@@ -339,7 +339,9 @@ int32_t t_jwind::save_as()
     if (!has_place || !object_attr_getchar(sym::kiv->thing, sym::savedialogshowsfilelocation))
         path = 0;
     if (!has_place || !*name) {
-        const char* known = text_of_owner(owner, { sym::filename, sym::name });
+        char belonging[name_size] = "";
+        to_shown::getfolderpath(owner, belonging, &path);
+        const char* known = *belonging ? belonging : text_of_owner(owner, { sym::filename, sym::name });
         std::string proposed = *known ? known : "Untitled";
         if (!*known || !has_suffix_of(known, types, count))
             proposed += extension;
