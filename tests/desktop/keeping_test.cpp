@@ -19,25 +19,32 @@ struct Keeping : DesktopTest {
         wait_for("the document to count as changed", [&] { return song.title().ends_with("*"); });
     }
 
-    // Keeps the document's text in a file, and closes it then. The file goes where the document finds its own.
-    std::string keep(Window song)
+    static Window text_of(Window song)
     {
         song.close();
-        auto question = program.window("Kiv");
+        auto question = dialog_of(song);
         key("Return");
         wait_until_gone(question);
-        program.window("Untitled");
+        return window("Untitled");
+    }
+    // The file goes where the document finds its own.
+    std::string save(Window text)
+    {
+        text.activate();
         key("ctrl+s");
         program.window("Save As");
         auto name = "mine" + std::to_string(++kept_files) + ".kivpat";
         type(name + "\n");
         program.window(name).close();
-        song.close();
-        question = program.window("Kiv");
-        question.wait_until_drawn();
-        click(question.at(184, -27));      // "Close"
-        program.wait_for_end();            // with its last window
         return program.home.read("Mes œuvres/" + name);
+    }
+    // Then nothing would be lost, so the document closes without a question, and the program with its last window.
+    std::string keep(Window song)
+    {
+        auto kept = save(text_of(song));
+        song.close();
+        program.wait_for_end();
+        return kept;
     }
 
     Program program;
@@ -109,4 +116,20 @@ TEST_F(Keeping, WhatIsTypedIntoABoxesOwnEditorIsAChange)
     click(script.at(-48, -27));      // "OK"
     wait_for_change(song);
     EXPECT_NE(keep(song).find("Songs"), std::string::npos);
+}
+
+TEST_F(Keeping, WhatChangedAfterTheTextWasShownIsAskedAbout)
+{
+    auto song = open(R"("locked": 0, )", "");
+    move(song.at(50, 300));
+    type("i");
+    auto text = text_of(song);
+    song.activate();
+    move(song.at(150, 300));
+    type("t");
+    auto kept = save(text);
+    EXPECT_NE(kept.find("number"), kept.npos);
+    EXPECT_EQ(kept.find("toggle"), kept.npos);
+    song.close();
+    dialog_of(song);
 }

@@ -10,6 +10,7 @@
 
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/watching.h"
 #include "files/formats/file_formats.h"
 #include "files/markup/json.h"
 #include "files/paths/names.h"
@@ -22,22 +23,52 @@
 
 namespace {
 
+// Empty when it can't be written.
+juce::String text_of_document(t_jpatcher* p)
+{
+    auto *document = dictionary_new(), *contents = dictionary_new();
+    {
+        WritingForEditor with_typed_words;
+        p->write(contents);
+    }
+    if (!p->locked)
+        dictionary_appendlong(contents, sym::locked, 0);
+    dictionary_appenddictionary(document, sym::patcher, contents);
+    auto* writer = jsonwriter_new();
+    juce::String text;
+    if (jsonwriter_writedictionary(writer, document) == 0)
+        text = text_of(writer->text.c_str());
+    object_free(writer);
+    object_free(document);
+    return text;
+}
+
 // The owner of the text, which is saved as a patcher. It goes with its window.
 struct PatcherText : kiv::Object {
-    explicit PatcherText(t_symbol* file)
-        : document(file)
+    explicit PatcherText(t_jpatcher* p)
+        : file(p->filepath)
     {
+        watch(this, patcher, p);
     }
+    void closed() { watch(this, patcher, nullptr); }
+    void notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, patcher); }
+
     // Beside the other files of its song, and by its own name, or neither would find the other.
     void place(char* name, t_pathid* folder)
     {
         t_pathid path = 0;
         char name_in_folder[name_size] = "";
-        std::string folder_name(document->name, std::string_view(document->name).find_last_of('/') + 1);
-        if (path_frompathname(document->name, &path, name_in_folder) != 0 || path >= 0 || access(folder_name.c_str(), W_OK) != 0)
+        std::string folder_name(file->name, std::string_view(file->name).find_last_of('/') + 1);
+        if (path_frompathname(file->name, &path, name_in_folder) != 0 || path >= 0 || access(folder_name.c_str(), W_OK) != 0)
             return;
         *folder = path;
         put_name(name, name_in_folder);
+    }
+    // Nothing is lost with the patcher then, unless it or the text has changed meanwhile.
+    void keep(const juce::String& saved)
+    {
+        if (patcher && saved == text_of_document(patcher))
+            jpatcher_set_dirty(patcher, 0);
     }
     void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
     void syntax(t_symbol** answer, t_object*) { *answer = gensym(".js"); }
@@ -58,37 +89,31 @@ struct PatcherText : kiv::Object {
         return type(*answer);
     }
 
-    t_symbol* const document;      // its full name, or empty
+    t_jpatcher* patcher = nullptr;      // null when it has closed
+    t_symbol* const file;               // its full name, or empty
 };
 
 }
 
 void show_patcher_text(t_jpatcher* p)
 {
-    auto *document = dictionary_new(), *contents = dictionary_new();
-    {
-        WritingForEditor with_typed_words;
-        p->write(contents);
-    }
-    if (!p->locked)
-        dictionary_appendlong(contents, sym::locked, 0);
-    dictionary_appenddictionary(document, sym::patcher, contents);
-    auto* writer = jsonwriter_new();
-    auto* editor = jsonwriter_writedictionary(writer, document) == 0
-        ? static_cast<t_jed*>(jed_new(kiv::make<PatcherText>(p->filepath), 0))
-        : nullptr;
-    if (editor) {
-        object_attr_setsym(editor, sym::title, jwind_nextuntitled());
-        editor->reset_text(text_of(writer->text.c_str()));
-        editor->record().markChanged();
-    }
-    object_free(writer);
-    object_free(document);
+    auto text = text_of_document(p);
+    if (text.isEmpty())
+        return;
+    auto* owner = kiv::make<PatcherText>(p);
+    auto* editor = static_cast<t_jed*>(jed_new(owner, 0));
+    if (!editor)
+        return;
+    object_attr_setsym(editor, sym::title, jwind_nextuntitled());
+    editor->reset_text(text);
+    editor->record().markChanged();
+    editor->when_saved = [owner](auto& saved) { owner->keep(saved); };
 }
 
 void patcher_text_initclass()
 {
     kiv::Class<PatcherText>("patcher_text", sym::nobox)
+        .raw<&PatcherText::notify>("notify")
         .on<&PatcherText::closed_with>(to_text_owner::edclose)
         .on<&PatcherText::syntax>(to_text_owner::getsyntax)
         .on<&PatcherText::place>(to_shown::getfolderpath)

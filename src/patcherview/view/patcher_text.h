@@ -1,5 +1,5 @@
 // Keeps a patcher. The program saves none, but the whole document is text, which the user can save from a text window: with what the
-// present view doesn't show or let him select, and also while it is locked.
+// present view doesn't show or let him select, and also while it is locked. A document whose text was saved as it stands has no changes.
 #pragma once
 
 struct t_jpatcher;

@@ -156,6 +156,8 @@ int32_t t_jed::saveto(const char* name, t_pathid folder, int32_t)
     set_file(name, folder);
     if (result == 0)
         record().markSaved();
+    if (result == 0 && when_saved)
+        when_saved(text);
     update_syntax();
     if (result != 0)
         tell_saving_failed(name, result);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -56,6 +57,7 @@ struct t_jed : kiv::Object {
     char dirty = 0;
     char visible = 0;
     char scratch = 0;
+    std::function<void(const juce::String& text)> when_saved;
     std::optional<std::string> bytes_in_file;      // as this editor read or wrote them last
 
 private:
