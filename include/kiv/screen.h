@@ -3,7 +3,7 @@
 
 #include <kiv/surface.h>
 
-// The modifiers that come with every mouse message. The Ctrl key sets two of them, and so does the right button.
+// The modifiers that come with every mouse and key message. The Ctrl key sets two of them, and so does the right button.
 enum {
     MODIFIER_COMMAND = 1,
     MODIFIER_SHIFT = 2,
@@ -13,7 +13,8 @@ enum {
     MODIFIER_RIGHT_BUTTON = 32,
     MODIFIER_MIDDLE_BUTTON = 64,
     MODIFIER_POPUP = 128,
-    MODIFIER_CAPS_LOCK = 256
+    MODIFIER_CAPS_LOCK = 256,
+    MODIFIER_REPEATED = 512      // with keys only: held down, with each press after the first
 };
 
 // Key codes: a lower-case letter, any other character, or one of these.

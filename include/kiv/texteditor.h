@@ -7,12 +7,14 @@
 //
 // The owner answers what it has methods for, sent with bare words:
 //
-//     void edclose(t_handle text, int32_t length, t_object* editor)      the window is gone
-//     int32_t edsave(t_handle text, int32_t length, const char* name, t_pathid path)      1: saved, no file is wanted
+//     void edclose(t_handle text, int32_t length, t_object* editor)      the window is gone, and the editor is freed
+//     int32_t edsave(t_handle text, int32_t length, const char* name, t_pathid path)      1: taken, no file is written
 //     void getsyntax(t_symbol** syntax, t_object* editor)                ".js", ".lua" …; null leaves it to the file's name
 //     void okclose(const char* question, int16_t* answer)                before it closes with changes: 3 lets it, 4 refuses
 //
-// An editor whose attribute "scratch" is set holds no document, and closes without asking. All of this is for the main thread.
+// The first time the user saves, the editor asks for the file's name before it tells the owner. An editor outlives its owner as a
+// document of its own, so that nothing typed is lost: an owner that goes leaves it alone, or takes its text ("gettext", char** text) and
+// frees it. One whose attribute "scratch" is set holds no document, and closes without asking. All of this is for the main thread.
 #pragma once
 
 #include <kiv/binbuf.h>

@@ -39,6 +39,15 @@
 //
 // The pointer arrives as "mousedown", "mousedrag", "mouseup", "mousemove", "mouseenter", "mouseleave" and "mousedoubleclick". All
 // of them are registered with raw and have the same arguments, as in void press(void* view, t_pt place, int32_t modifiers).
+// Others that a box may answer, registered with raw as well:
+//
+//     bool key(void* view, int32_t code, int32_t modifiers, int32_t character)      and "keyup": whether it has used the key. Needs
+//                                                                                   the keyboard: jbox_grabfocus, as in a "mousedown"
+//     void mousewheel(void* view, t_pt place, int32_t modifiers, double x, double y)
+//     void jsave(void* box, t_dictionary* d)                                adds to what documents keep, where build finds it again
+//     void assist(void* box, int32_t kind, int32_t index, char* text)       what is shown at an inlet (kind 1) or an outlet (2)
+//
+// The modifiers and the codes of keys stand in screen.h. The last message serves boxes without an appearance, too.
 #pragma once
 
 #include <kiv/attrargs.h>

@@ -25,7 +25,7 @@ static void send_to_key_listeners(int32_t (*send)(int32_t, int32_t, int32_t, int
 static bool forward_key(t_patcherview* view, const to_box::Key& message, const juce::KeyPress& key, bool is_repeat = false)
 {
     return message(view->keydelegate, view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
-        modifiers_of(key.getModifiers()) | (is_repeat ? modifier_repeated : 0), jkeyboard_keypress_tokeycode(key));
+        modifiers_of(key.getModifiers()) | (is_repeat ? MODIFIER_REPEATED : 0), jkeyboard_keypress_tokeycode(key));
 }
 
 bool PatcherComponent::handleKey(const juce::KeyPress& key)

@@ -347,7 +347,7 @@ bool BoxComponent::sendKey(const to_box::Key& message, const juce::KeyPress& key
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
     return message(listener_for(m_box, message), m_view, jkeyboard_keycode_fromjuce(key.getKeyCode()),
-        modifiers_of(key.getModifiers()) | (is_repeat ? modifier_repeated : 0), jkeyboard_keypress_tokeycode(key));
+        modifiers_of(key.getModifiers()) | (is_repeat ? MODIFIER_REPEATED : 0), jkeyboard_keypress_tokeycode(key));
 }
 
 // In an unlocked patcher the keys are for editing, unless the object was pressed and asked for them.

@@ -217,7 +217,7 @@ std::optional<KeyPress> TextfieldTextEditor::filtered(const KeyPress& key, bool 
         return key;
     const int32_t given_code = jkeyboard_keycode_fromjuce(key.getKeyCode()), given_classic = jkeyboard_keypress_tokeycode(key);
     int32_t code = given_code, classic = given_classic,
-            modifiers = modifiers_of(key.getModifiers()) | (is_repeat ? modifier_repeated : 0);
+            modifiers = modifiers_of(key.getModifiers()) | (is_repeat ? MODIFIER_REPEATED : 0);
     if (int32_t(object_method(b, sym::keyfilter, m_box.view(), &code, &modifiers, &classic)) == 0)
         return {};
     auto character = classic == given_classic            ? key.getTextCharacter()

@@ -6,7 +6,6 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 int32_t modifiers_of(juce::ModifierKeys modifiers);
-constexpr int32_t modifier_repeated = 512;      // where boxes hear of a key that is held down, with each press after the first
 int32_t jkeyboard_getmodifiers_realtime();      // as they are now, not as of the last event
 
 int32_t jkeyboard_keycode_tojuce(int32_t code);
