@@ -348,7 +348,11 @@ TEST_F(Frames, ALockedViewLendsItsFindBarToItsFindMasterWhileThatIsThere)
     EXPECT_EQ(master->heard, "next ");
     object_attr_setobj(view, sym::findmaster, nullptr);
     EXPECT_FALSE(view->frame->isFindBarVisible());
+    object_attr_setobj(view, sym::findmaster, master);
+    EXPECT_TRUE(shows_bar());
     object_free(master);
+    EXPECT_FALSE(view->findmaster);
+    EXPECT_FALSE(view->frame->isFindBarVisible());
 }
 
 TEST_F(Frames, ADialSendsItsCommandAtEachStepAndStopsAtItsEnds)

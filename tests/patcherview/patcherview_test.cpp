@@ -521,6 +521,7 @@ TEST_F(PatcherViews, PlayTheEverydayBoxes)
         EXPECT_TRUE(number.keyPressed(juce::KeyPress(key, 0, juce::juce_wchar(key))));
     EXPECT_EQ(value(), 7);
     number.keyPressed(juce::KeyPress(juce::KeyPress::returnKey, 0, '\r'));
+    number.keyStateChanged(false);      // all are released
     EXPECT_EQ(value(), 42);
     object_method(n, gensym("mousedragdelta"), view, t_pt { 0, -5 }, 0);
     EXPECT_EQ(value(), 5);      // from where the button went down
@@ -553,6 +554,8 @@ TEST_F(PatcherViews, TellBoxesAndTheDelegateWhichKeysAreHeldDown)
     EXPECT_EQ(take_heard(), "0 512 ");
     box.keyStateChanged(false);
     view->canvas->handleKeyState();
+    object_free(b);
+    EXPECT_FALSE(view->keydelegate) << "another object may get its place in the memory, and its keys";
 }
 
 TEST_F(PatcherViews, TellObjectsNothingThatOnlyHasTheNameOfAUsersMessage)

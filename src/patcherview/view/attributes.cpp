@@ -140,11 +140,20 @@ void set_explorer_target(View* v, kiv::Atoms atoms)
     patcherview_setexplorertarget(v, atoms.empty() ? nullptr : atom_getobj(&atoms[0]));
 }
 
+// An object that may go before the view, which then hears of it.
+int32_t set_watched(View* v, t_attribute* a, int32_t argc, t_atom* argv)
+{
+    int32_t result = a->kind->set(v, a, argc, argv);
+    if (auto* x = object_attr_getobj(v, a->name); is_object(x))
+        object_attach_byptr_register(v, x, sym::nobox);
+    return result;
+}
+
 // The bar's buttons reach only its target, so nobody could close a bar whose target has gone.
 int32_t set_find_master(View* v, t_attribute* a, int32_t argc, t_atom* argv)
 {
     auto* old = v->findmaster;
-    int32_t result = a->kind->set(v, a, argc, argv);
+    int32_t result = set_watched(v, a, argc, argv);
     if (old && old != v->findmaster && v->search->target() == old)
         v->search->hide_bar();
     return result;
@@ -245,7 +254,7 @@ void add_view_attributes(kiv::Class<t_patcherview>& c)
         .attribute<&View::grid, set_and_repaint>("grid")
         .attribute<&View::gridsnap>("gridsnap")
         .attribute<&View::snaptoobjects>("snaptoobjects")
-        .attribute<&View::keydelegate>("keydelegate")
+        .attribute<&View::keydelegate, set_watched>("keydelegate")
         .attribute<&View::explorertarget, set_explorer_target>("explorertarget")
         .attribute<&View::findmaster, set_find_master>("findmaster")
         .attribute<&View::drawercontroller>("drawercontroller");

@@ -467,7 +467,9 @@ void t_patcherview::notify(t_symbol*, t_symbol* message, void* sender, t_object*
 {
     if (message == sym::free)
         remove_mouse_listener(this, static_cast<t_object*>(sender));
-    forget_freed(message, sender, explorertarget);
+    forget_freed(message, sender, explorertarget, keydelegate);
+    if (message == sym::free && sender && sender == findmaster)
+        object_attr_setobj(this, sym::findmaster, nullptr);
     if (message == sym::endtransaction && canvas && systhread_ismainthread())
         refresh_toolbar();
     // The window shows by its title whether there is something to save.
