@@ -44,6 +44,23 @@ TEST(Plugins, ServeTheirClasses)
     object_free(x);
 }
 
+TEST(Plugins, GoOnWhenTheirFileIsOverwritten)
+{
+    if (has_run_in_own_process())      // the other tests load the class from its own file
+        return;
+    start_core();
+    FileTree tree;
+    auto file = tree.name + "/tally.kve";
+    std::filesystem::copy(plugin_path("tally.kve"), file);
+    ASSERT_TRUE(load_plugin(file.c_str(), gensym("tally"), 1));
+    std::filesystem::resize_file(file, 0);      // as "cp" does first
+    t_atom two { ATOM_LONG, { 2 } };
+    void* x = object_new_typed(sym::box, gensym("tally"), 1, &two);
+    typedmess(x, sym::bang, 0, nullptr);
+    EXPECT_EQ(posted(), Texts { "3" });
+    object_free(x);
+}
+
 TEST(Plugins, MakeTheirClassOnceForAllNamespaces)
 {
     if (has_run_in_own_process())      // the other tests load the class without the program's search

@@ -17,6 +17,7 @@
 #include "core/base/crash_reason.h"
 #include "core/base/post.h"
 #include "core/plugins/classic.h"
+#include "core/plugins/own_memory.h"
 
 using Main = int (*)(void* module);
 
@@ -104,6 +105,8 @@ static bool open_module(const char* path, void*& module)
     void* volatile opened = nullptr;      // a crash leaves it readable
     bool is_good = survive([&] { opened = dlopen(path, RTLD_NOW | RTLD_LOCAL); });
     module = opened;
+    if (opened)
+        keep_from_file(opened);
     return is_good;
 }
 
