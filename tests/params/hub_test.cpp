@@ -135,6 +135,28 @@ TEST_F(Hub, NamesAreUniqueAndOnlyAutomatedParametersGetAnIndex)
     object_free(d);
 }
 
+// So the program knows whether the text that was saved is what is there.
+TEST_F(Hub, ADocumentThatHasntChangedHasTheSameTextAgain)
+{
+    load();
+    for (auto* name : { "a", "b" })
+        add("slider", std::string("@parameter_longname ") + name);
+    milf_idle();
+    auto written_names = [&] {
+        auto* d = dictionary_new();
+        patcher->write(d);
+        std::string all;
+        DictionaryWalk walk(dictionary_in(d, sym::parameters));
+        while (auto* entry = walk.next())
+            all += entry->key->name + std::string(" ");
+        object_free(d);
+        return all;
+    };
+    auto first = written_names();
+    EXPECT_NE(first, "");
+    EXPECT_EQ(written_names(), first);
+}
+
 // The document holds the names of all parameters within it, so it has changed when one is renamed.
 TEST_F(Hub, ARenamedParameterChangesTheDocument)
 {

@@ -7,7 +7,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <ranges>
+#include <string_view>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "core/containers/hashtab.h"
 #include "params/hub/hub.h"
@@ -135,13 +138,17 @@ void keep_names_of_placeholder(t_param_hub* hub, P* p)
     dictionary_appendatoms(hub->saved_names, p->box_path, 3, names_of(p).data());
 }
 
+// In the order of their paths: a document that hasn't changed has the same text each time.
 static void append_names(t_param_hub* hub, t_dictionary* d)
 {
+    std::vector<std::pair<t_symbol*, P*>> by_path;
+    for (auto* p : hub->copy_of(&t_param_set::params))
+        if (p->valueof_attr)
+            by_path.emplace_back(parameter_path(p), p);
+    std::ranges::stable_sort(by_path, {}, [](auto& each) { return std::string_view(each.first->name); });
     auto* names = dictionary_new();
-    for (auto* p : hub->copy_of(&t_param_set::params)) {
-        if (!p->valueof_attr)
-            continue;
-        dictionary_appendatoms(names, parameter_path(p), 3, names_of(p).data());
+    for (auto [path, p] : by_path) {
+        dictionary_appendatoms(names, path, 3, names_of(p).data());
         if (p->index >= 0)
             object_attr_setlong(p, sym::parameter_dirty, 0);
     }
