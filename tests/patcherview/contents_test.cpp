@@ -285,6 +285,36 @@ TEST_F(Contents, OutliveTheStartOfAnAbstraction)
     path_setdefault(0);
 }
 
+// Nobody has edited it, and messages have changed how it is set. A file that was changed meanwhile has the last word.
+TEST_F(Contents, OfAnUneditedAbstractionAreWhatMessagesMadeOfIt)
+{
+    auto write = [&](int size) {
+        files.write("told.kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "slider", "id": "level", "hint": "file",
+            "patching_rect": [0, 0, 20, )"
+                + std::to_string(size) + "]}}]}}");
+    };
+    write(100);
+    path_setdefault(files.path(""));
+    object_box("told");
+    auto inside = [&] { return static_cast<t_jpatcher*>(patcher->boxes()[0]->object); };
+    auto level = [&] { return inside()->boxes()[0]; };
+    ask(level(), "hint told");
+    for (int round = 0; round < 2; ++round) {
+        remove(patcher->boxes()[0]);
+        EXPECT_EQ(controller->undo(), 0);
+        milf_idle();
+        EXPECT_STREQ(object_attr_getsym(level(), sym::hint)->name, "told");
+        EXPECT_FALSE(inside()->dirty);
+    }
+    remove(patcher->boxes()[0]);
+    write(150);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_STREQ(object_attr_getsym(level(), sym::hint)->name, "file");
+    EXPECT_EQ(level()->patching_rect.height, 150);
+    path_setdefault(0);
+}
+
 // What a box has made of its file comes back, also when the file has gone.
 TEST_F(Contents, NeedNoFile)
 {

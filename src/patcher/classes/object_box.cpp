@@ -106,6 +106,10 @@ public:
         bogus = is_wrong;
         if (made)
             remember_typed(name);
+        if (is_mended && is_patcher(made)) {
+            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
+            bring_back_boxes(static_cast<t_jpatcher*>(made), former_contents);
+        }
         patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
         if (made && is_mended) {
             take_saved(kept.get());

@@ -6,18 +6,21 @@
 #include <kiv/queue.h>
 
 #include <algorithm>
+#include <cstring>
 #include <list>
 #include <unordered_map>
 #include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/atoms/string.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/document/references.h"
+#include "patcher/document/saved_attributes.h"
 #include "patcher/model/loadbang_queue.h"
 #include "system/events/later.h"
 
@@ -27,7 +30,8 @@ struct Names {
     t_symbol* getcontents = gensym("getcontents");
     t_symbol* setcontents = gensym("setcontents");
     t_symbol* getcontentsize = gensym("getcontentsize");
-    t_symbol* number = gensym("number");      // of an abstraction, in its contents
+    t_symbol* number = gensym("number");      // of an abstraction, in its contents, and so is the next
+    t_symbol* is_edited = gensym("is_edited");
 };
 const Names& names()
 {
@@ -164,16 +168,53 @@ void bring_back(t_jbox* b, t_object* contents)
 
 // ---- patchers -------------------------------------------------------------------------------------------------------
 
+static t_dictionary* document_of(t_jpatcher* p)
+{
+    WritingForEditor writing;
+    auto* d = dictionary_new();
+    p->write(d);
+    return d;
+}
+
+static bool say_the_same(t_dictionary* a, t_dictionary* b);
+static bool say_the_same(const t_atom& a, const t_atom& b)
+{
+    if (atomisdictionary(&a) && atomisdictionary(&b))
+        return say_the_same(static_cast<t_dictionary*>(a.o), static_cast<t_dictionary*>(b.o));
+    auto text = [](const t_atom& atom) {
+        return atom.type == ATOM_SYMBOL ? atom.s->name : atomisstring(&atom) ? plain_text(atom) : nullptr;
+    };
+    return text(a) && text(b) ? std::strcmp(text(a), text(b)) == 0 : same_value(a, b);
+}
+static bool say_the_same(t_dictionary* a, t_dictionary* b)
+{
+    if (dictionary_getentrycount(a) != dictionary_getentrycount(b))
+        return false;
+    DictionaryWalk walk(a);
+    while (auto* entry = walk.next()) {
+        auto others = entry_atoms(b, entry->key);
+        if (!std::ranges::equal(entry->atoms(), others, [](auto& x, auto& y) { return say_the_same(x, y); }))
+            return false;
+    }
+    return true;
+}
+
+static t_symbol* date_of_file(t_jpatcher* p)      // when it was loaded
+{
+    t_symbol* date = nullptr;
+    object_obex_lookup(p, sym::modificationdate, &date);
+    return date ? date : sym::empty;
+}
+
 static t_object* contents_of_patcher(t_jpatcher* p)
 {
     auto* d = dictionary_new();
     if (p->is_abstraction && !p->arguments.empty())
         dictionary_appendlong(d, names().number, atom_getlong(&p->arguments[0]));
-    if (p->is_abstraction && (p->dirty || p->was_restored) && !ContentsAroundStart::is_open()) {
-        WritingForEditor writing;
-        auto* changed = dictionary_new();
-        p->write(changed);
-        dictionary_appenddictionary(d, sym::patcher, changed);
+    if (p->is_abstraction && !ContentsAroundStart::is_open()) {
+        dictionary_appenddictionary(d, sym::patcher, document_of(p));
+        dictionary_appendlong(d, names().is_edited, p->dirty || p->was_restored);
+        dictionary_appendsym(d, sym::modificationdate, date_of_file(p));
     }
     auto* boxes = dictionary_new();
     for (auto* b : p->boxes())
@@ -183,24 +224,40 @@ static t_object* contents_of_patcher(t_jpatcher* p)
     return d;
 }
 
-// The patcher was just made from its file, and nobody has heard of it yet.
-static void change_into(t_jpatcher* p, t_dictionary* document)
+// An abstraction comes back as it was: edited, or with what messages had set in it. When nobody has edited it, and its file has changed
+// since, the file has the last word.
+void bring_back_boxes(t_jpatcher* p, t_object* contents)
 {
-    for (auto* b : p->boxes())
-        object_free(b);
-    attr_dictionary_process(p, document);
-    p->load_contents(document);
-    p->was_restored = true;
-    later<jpatcher_set_dirty>(p, true);      // since the loadbang that follows calls it clean
+    auto* d = object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
+    auto* document = dictionary_in(d, sym::patcher);
+    int32_t is_edited = 0;
+    t_symbol* date = nullptr;
+    dictionary_getlong(d, names().is_edited, &is_edited);
+    dictionary_getsym(d, sym::modificationdate, &date);
+    t_object* brought_back = nullptr;
+    object_obex_lookup(p, sym::contents, &brought_back);
+    if (!document || brought_back == contents || (!is_edited && date != date_of_file(p)))
+        return;
+    object_obex_storeflags(p, sym::contents, contents, OBJPTR_DATA);
+    if (OwnedDictionary present(document_of(p)); !say_the_same(present.get(), document)) {
+        ContentsToCome held(contents);
+        for (auto* b : p->boxes())
+            object_free(b);
+        OwnedDictionary own(dictionary_clone(document));      // making boxes adds to it
+        attr_dictionary_process(p, own.get());
+        p->load_contents(own.get());
+    }
+    if (is_edited) {
+        p->was_restored = true;
+        later<jpatcher_set_dirty>(p, true);      // since the loadbang that follows calls it clean
+    }
 }
 
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
+    if (!ContentsAroundStart::is_open())
+        bring_back_boxes(p, contents);
     auto* d = object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
-    if (auto* changed = dictionary_in(d, sym::patcher); changed && !ContentsAroundStart::is_open()) {
-        ContentsToCome held(contents);
-        change_into(p, changed);
-    }
     auto* boxes = dictionary_in(d, sym::boxes);
     if (!boxes)
         return;
