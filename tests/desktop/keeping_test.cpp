@@ -133,3 +133,18 @@ TEST_F(Keeping, WhatChangedAfterTheTextWasShownIsAskedAbout)
     song.close();
     dialog_of(song);
 }
+
+TEST_F(Keeping, TheChangesOfSubpatchersAreKeptWithTheirDocument)
+{
+    auto song = open(
+        R"("locked": 0, )", R"({"box": {"kivclass": "newobj", "text": "patcher inside", "patching_rect": [20, 20, 100, 22]}})");
+    double_click(song.at(60, 24 + 31), "ctrl");
+    auto inside = program.window("[inside]");
+    move(inside.at(100, 100));
+    type("i");
+    wait_for_change(inside);
+    EXPECT_NE(save(text_of(song)).find("number"), std::string::npos);
+    EXPECT_EQ(inside.title(), "[inside]");
+    song.close();
+    program.wait_for_end();
+}

@@ -43,6 +43,25 @@ juce::String text_of_document(t_jpatcher* p)
     return text;
 }
 
+bool is_in_document(const t_jpatcher* p, const t_jpatcher* document)
+{
+    while (p && p != document && (!p->filepath || p->filepath == sym::empty))
+        p = p->parent();
+    return p == document;
+}
+
+// The changes of its subpatchers are its own.
+void forget_changes(t_jpatcher* document)
+{
+    auto visit = [](t_jpatcher* p, void* document) -> t_word {
+        if (p->dirty && is_in_document(p, static_cast<t_jpatcher*>(document)))
+            jpatcher_set_dirty(p, 0);
+        return 0;
+    };
+    document->traverse(visit, document);
+    jpatcher_set_dirty(document, 0);
+}
+
 // The owner of the text, which is saved as a patcher. It goes with its window.
 struct PatcherText : kiv::Object {
     explicit PatcherText(t_jpatcher* p)
@@ -68,7 +87,7 @@ struct PatcherText : kiv::Object {
     void keep(const juce::String& saved)
     {
         if (patcher && saved == text_of_document(patcher))
-            jpatcher_set_dirty(patcher, 0);
+            forget_changes(patcher);
     }
     void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
     void syntax(t_symbol** answer, t_object*) { *answer = gensym(".js"); }
