@@ -299,6 +299,7 @@ void DesktopServer::start()
     m_server.emplace(Words { "pipewire", "-c", m_folder.path("server.conf") }, m_environment);
     wait_for("the sound server", [&] { return run({ "pw-link", "-l" }) == 0; });
     m_manager.emplace(Words { "wireplumber" }, m_environment);
+    wait_for("the device that programs play to", [&] { return run({ "wpctl", "inspect", "@DEFAULT_AUDIO_SINK@" }) == 0; });
 }
 
 void DesktopServer::stop()
