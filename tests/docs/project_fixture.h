@@ -64,10 +64,11 @@ protected:
         return x;
     }
 
+    // On a busy machine a pass calls only ten.
     static void settle()
     {
-        for (int pass = 0; pass < 4; ++pass)
-            sched_servicequeue();
+        for (int short_passes = 0; short_passes < 4; sched_servicequeue())
+            short_passes = sched_idledequeue() ? short_passes + 1 : 0;
     }
 
     // Serves the file watchers until something has come about, or ten seconds have passed.
