@@ -158,15 +158,25 @@ protected:
         for (auto* b : p->boxes())
             if (object_classname(b) == gensym("jweb"))
                 object_attr_setlong(b, gensym("autosize"), 0);      // or it is as large as the window
-        auto *d = dictionary_new(), *document = dictionary_new();
+        auto* d = dictionary_new();
         dictionary_deserializeblob(d, int32_t(std::strlen(player)), player);
         p->load_contents(d);
-        dictionary_clear(d);
+        object_free(d);
+        write_document(p);
+        object_free(p);
+        p = load("whole.kivpat", "Song");
+        settle();
+        write_document(p);      // now that its parameters have names
+        close_all();
+        settle();
+    }
+    void write_document(t_jpatcher* p)
+    {
+        auto *d = dictionary_new(), *document = dictionary_new();
         p->write(d);
         dictionary_appenddictionary(document, sym::patcher, d);
         dictionary_write(document, "whole.kivpat", tree.path("Song"));
         object_free(document);
-        object_free(p);
     }
 
     t_jpatcher* load(const char* file, const char* folder)
