@@ -224,6 +224,12 @@ static t_object* contents_of_patcher(t_jpatcher* p)
     return d;
 }
 
+bool has_its_boxes_back(t_jpatcher* p)
+{
+    t_object* contents = nullptr;
+    return object_obex_lookup(p, sym::contents, &contents) == 0;
+}
+
 // An abstraction comes back as it was: edited, or with what messages had set in it. When nobody has edited it, and its file has changed
 // since, the file has the last word.
 void bring_back_boxes(t_jpatcher* p, t_object* contents)
@@ -234,9 +240,7 @@ void bring_back_boxes(t_jpatcher* p, t_object* contents)
     t_symbol* date = nullptr;
     dictionary_getlong(d, names().is_edited, &is_edited);
     dictionary_getsym(d, sym::modificationdate, &date);
-    t_object* brought_back = nullptr;
-    object_obex_lookup(p, sym::contents, &brought_back);
-    if (!document || brought_back == contents || (!is_edited && date != date_of_file(p)))
+    if (!document || has_its_boxes_back(p) || (!is_edited && date != date_of_file(p)))
         return;
     object_obex_storeflags(p, sym::contents, contents, OBJPTR_DATA);
     if (OwnedDictionary present(document_of(p)); !say_the_same(present.get(), document)) {

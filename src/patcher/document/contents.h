@@ -13,6 +13,7 @@ void bring_back(t_jbox* b, t_object* contents);        // the same within an Edi
 // The first step of that for an abstraction that was just made from its file: it gets the boxes that it had. A box that has cords already
 // needs them before it gets the abstraction.
 void bring_back_boxes(t_jpatcher* p, t_object* contents);
+bool has_its_boxes_back(t_jpatcher* p);
 
 // The bytes that all kept contents may take together. Beyond them the oldest boxes come back without.
 inline int64_t most_contents = int64_t(1) << 30;

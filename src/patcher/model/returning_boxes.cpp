@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/messages/outlet.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
+#include "patcher/document/saved_attributes.h"
 
 ReturningBoxes::~ReturningBoxes()
 {
@@ -55,18 +58,66 @@ void ReturningBoxes::cut_cords_to_others()
         l->disconnect();
 }
 
+// Documents have the hint and the annotation of every box, without a mark.
+static bool is_kept(t_attribute* a)
+{
+    return a->user_can_set() && (a->name == sym::hint || a->name == sym::annotation || object_attr_getlong(a, sym::save));
+}
+
+void ReturningBoxes::remember_settings_of(t_object* x)
+{
+    for (auto* a : shared_attributes_of(x)) {
+        if (!is_kept(a))
+            continue;
+        ReceivedAtoms value;
+        object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
+        std::vector atoms(value.argv, value.argv + value.argc);
+        if (!atoms.empty() && std::ranges::none_of(atoms, [](auto& atom) { return atom.type == ATOM_OBJECT; }))
+            m_settings.push_back({ x, a->name, std::move(atoms) });
+    }
+}
+
+// An abstraction whose file has changed begins as that says.
+void ReturningBoxes::remember_settings(t_jbox* b)
+{
+    remember_settings_of(b);
+    auto* x = object_of(b);
+    auto* p = is_patcher(x) ? static_cast<t_jpatcher*>(x) : nullptr;
+    if (p && p->is_abstraction && !has_its_boxes_back(p))
+        return;
+    if (x != b)
+        remember_settings_of(x);
+    for (auto* inner : p ? p->boxes() : std::vector<t_jbox*>())
+        remember_settings(inner);
+}
+
+void ReturningBoxes::restore_settings()
+{
+    for (auto& [x, name, former] : m_settings) {
+        if (!is_object(x))
+            continue;
+        ReceivedAtoms present;
+        object_attr_getvalueof(x, name, &present.argc, &present.argv);
+        if (!std::ranges::equal(std::span(present.argv, size_t(present.argc)), former, same_value))
+            object_attr_setvalueof(x, name, int32_t(former.size()), former.data());
+    }
+}
+
 void ReturningBoxes::before_start()
 {
     ContentsAroundStart whole;
     for (auto& returning : m_boxes)
-        if (is_object(returning.box))
+        if (is_object(returning.box)) {
             m_before.push_back(contents_of(returning.box));
+            remember_settings(returning.box);
+        }
     cut_cords_to_others();
 }
 
 // The start may have freed some of them.
 void ReturningBoxes::after_start()
 {
+    restore_settings();
     {
         ContentsAroundStart whole;
         for (auto& [b, contents] : m_boxes)

@@ -1,6 +1,6 @@
 // The boxes that come back within one edit, by Undo, Redo or a mended text, each with what it held. When an abstraction is among them,
 // its loadbang runs over all that. So it starts once all of them are there, but before they have their cords to others, and then each
-// box gets again what it held: a loadbang starts clocks and fills menus, but changes no level, neither in these boxes nor elsewhere. What
+// box gets again what it held and how it was set: a loadbang starts clocks and fills menus, but changes no level and no colour, neither in these boxes nor elsewhere. What
 // they share by a name is then as it was just before the start.
 #pragma once
 
@@ -24,12 +24,21 @@ public:
 private:
     void cut_cords_to_others();
     void join_cords_to_others();
+    void remember_settings(t_jbox* b);
+    void remember_settings_of(t_object* x);
+    void restore_settings();
 
     struct Returning {
         t_jbox* box;
         t_object* contents;
     };
+    struct Setting {
+        t_object* x;
+        t_symbol* name;
+        std::vector<t_atom> value;
+    };
     std::vector<Returning> m_boxes;
+    std::vector<Setting> m_settings;      // of all boxes and the objects in them, as they were just before the start
     std::vector<t_jpatchline*> m_cut;
     std::vector<t_object*> m_before;      // what the boxes held just before the start
 };
