@@ -48,9 +48,12 @@ protected:
 TEST_F(EditingByHand, AnAbstractionIsCopiedAsItWasTyped)
 {
     program.home.write("voice.kivpat", R"({"patcher": {"defrect": [500, 300, 300, 200], "locked": 0, "boxes": [
-        {"box": {"kivclass": "message", "id": "a", "text": "freq #1", "patching_rect": [20, 20, 80, 22]}}]}})");
+        {"box": {"kivclass": "message", "id": "a", "text": "freq #1", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "slider", "id": "b", "patching_rect": [120, 20, 20, 80], "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "Volume"}}}}]}})");
     program.start({ program.home.write("song.kivpat", R"({"patcher": {"defrect": [100, 100, 300, 200], "boxes": [
-        {"box": {"kivclass": "newobj", "id": "a", "text": "voice 220", "patching_rect": [20, 20, 80, 22]}}]}})") });
+        {"box": {"kivclass": "newobj", "id": "a", "text": "voice 220", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "b", "text": "voice 55", "patching_rect": [20, 60, 80, 22]}}]}})") });
     auto song = window("song");
     song.wait_until_drawn();
     auto copy_all = [](Window w) {
@@ -66,7 +69,14 @@ TEST_F(EditingByHand, AnAbstractionIsCopiedAsItWasTyped)
     key("ctrl+a");
     key("Delete");
     key("ctrl+z");
-    EXPECT_NE(copy_all(voice).find("freq #1"), std::string::npos);
+    auto in_file = copy_all(voice);
+    EXPECT_NE(in_file.find("freq #1"), std::string::npos);
+    EXPECT_NE(in_file.find("\"Volume\""), std::string::npos) << in_file;      // the song numbers it in one of the two
+    EXPECT_EQ(in_file.find("Volume["), std::string::npos) << in_file;
+    voice.close();
+    wait_until_gone(voice);
+    double_click(song.at(50, 95));
+    EXPECT_EQ(copy_all(window("voice")).find("Volume["), std::string::npos);
 
     program.open(program.home.write(
         "other.kivpat", R"({"patcher": {"defrect": [100, 400, 300, 200], "locked": 0, "boxes": [], "lines": []}})"));
@@ -75,7 +85,7 @@ TEST_F(EditingByHand, AnAbstractionIsCopiedAsItWasTyped)
     click(other.at(250, 150));
     key("ctrl+v");
     auto copied = copy_all(other);
-    EXPECT_NE(copied.find("freq 220"), std::string::npos) << copied;
+    EXPECT_NE(copied.find("freq 55"), std::string::npos) << copied;
 }
 
 TEST_F(EditingByHand, EachGestureIsExactAndOneStepToUndo)
