@@ -120,7 +120,7 @@ void Driver::stop()
 void Driver::reset()
 {
     if (auto rate = mixer_rate())
-        object_method(gensym("dsp")->thing, gensym("prefsr"), int32_t(*rate));
+        object_method(sym::dsp->thing, gensym("prefsr"), int32_t(*rate));
 }
 
 // ---- settings --------------------------------------------------------------------------------------------------------------
@@ -158,7 +158,7 @@ void Driver::describe_option(int32_t index, t_audiooption* option)
     constexpr int32_t choice_count = 17;
     if (index != 0)
         return;
-    *option = { gensym("Midi Ports"), gensym("nummidiports"), gensym(""), 0, 0, option->choices, choice_count };
+    *option = { gensym("Midi Ports"), gensym("nummidiports"), sym::empty, 0, 0, option->choices, choice_count };
     for (int32_t count = 0; count < choice_count; ++count)
         option->choices[count] = gensym(std::to_string(count).c_str());
 }
@@ -179,7 +179,7 @@ void Driver::describe_channel(int32_t index, int32_t is_input, t_audiochannel* c
 
 void Driver::save_preferences(t_binbuf* lines)
 {
-    binbuf_vinsert(lines, "ssl", gensym("#AD"), gensym("version"), m_version);
+    binbuf_vinsert(lines, "ssl", gensym("#AD"), sym::version, m_version);
     binbuf_vinsert(lines, "ssl", gensym("#AD"), gensym("nummidiports"), port_count());
 }
 
@@ -231,7 +231,7 @@ void Driver::set_port_count(t_symbol*, kiv::Atoms count)
     if (active_driver->thing != this)
         return;
     if (m_session->ports.set_count(count[0].l))
-        object_method(gensym("dsp")->thing, gensym("reset"));
+        object_method(sym::dsp->thing, sym::reset);
     else
         object_error(this, "brellik: can't get sysmidi object.");
 }

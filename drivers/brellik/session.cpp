@@ -14,7 +14,7 @@ Session::Session(t_audiodriver& driver, const std::string& device_name)
 
 void Session::restart_needed()
 {
-    auto restart = [](void*, t_symbol*, int32_t, t_atom*) { object_method(gensym("dsp")->thing, gensym("reset")); };
+    auto restart = [](void*, t_symbol*, int32_t, t_atom*) { object_method(sym::dsp->thing, sym::reset); };
     defer_low(&m_driver, restart, nullptr, 0, nullptr);
 }
 
@@ -22,9 +22,9 @@ void Session::restart_needed()
 void Session::request_engine_stop()
 {
     auto stop = [](void*, t_symbol*, int32_t, t_atom*) {
-        auto* engine = gensym("dsp")->thing;
+        auto* engine = sym::dsp->thing;
         if (engine && object_attr_getsym(engine, gensym("drivername")) != gensym("NonRealTime"))
-            object_method(engine, gensym("stop"));
+            object_method(engine, sym::stop);
     };
     defer_low(&m_driver, stop, nullptr, 0, nullptr);
 }

@@ -9,9 +9,9 @@ static t_symbol *tempo_changed, *state_changed, *signature_changed, *moved_back,
 
 void Transport::set_up_clock_source()
 {
-    tempo_changed = gensym("tempo");
+    tempo_changed = sym::tempo;
     state_changed = gensym("updatestate");
-    signature_changed = gensym("timesigchanged");
+    signature_changed = sym::timesigchanged;
     moved_back = gensym("seek");
     record_name = gensym("##hostsync_struct##");
     source = itm_clocksource_getnamed(gensym("rewire"), 1);

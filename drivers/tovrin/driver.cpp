@@ -21,8 +21,8 @@ template<size_t size> t_symbol* symbol_of(const char (&text)[size])
 
 void restart_engine()
 {
-    if (auto* engine = gensym("dsp")->thing)
-        object_method(engine, gensym("reset"));
+    if (auto* engine = sym::dsp->thing)
+        object_method(engine, sym::reset);
 }
 
 std::vector<int32_t> sizes_in_steps(const BufferSizes& range)
@@ -99,7 +99,7 @@ void Driver::set_up(const DeviceList& devices)
 }
 
 Driver::Driver(t_symbol* device_name)
-    : m_device_name(device_name ? device_name : gensym(""))
+    : m_device_name(device_name ? device_name : sym::empty)
 {
     placeholder = !device_name;
 }
@@ -190,11 +190,11 @@ void Driver::describe_option(int32_t index, t_audiooption* option)
 {
     auto** choices = option->choices;
     if (index == CLOCK_SOURCE_OPTION) {
-        *option = { gensym("Clock Source"), gensym("clocksource"), gensym(""), 0, 1, choices, 0 };
+        *option = { gensym("Clock Source"), gensym("clocksource"), sym::empty, 0, 1, choices, 0 };
         for (auto& source : m_clock_sources)
             choices[option->choice_count++] = symbol_of(source.name);
     } else if (index == OUTPUT_LIMIT_OPTION) {
-        *option = { gensym("Output Limiting"), gensym("outputlimit"), gensym(""), 0, 0, choices, 2 };
+        *option = { gensym("Output Limiting"), gensym("outputlimit"), sym::empty, 0, 0, choices, 2 };
         choices[0] = gensym("Off");
         choices[1] = gensym("On");
     }

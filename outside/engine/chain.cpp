@@ -203,12 +203,11 @@ private:
 
     void send_dsp(t_dspobject* x)
     {
-        static t_symbol* dsp = gensym("dsp");
         m_records.clear();
         for (auto& signal : m_signals)
             m_records.push_back(&signal);
         auto* outer = std::exchange(active, this);
-        object_method(x, dsp, m_records.data(), m_counts.data());
+        object_method(x, sym::dsp, m_records.data(), m_counts.data());
         active = outer;
     }
 

@@ -45,7 +45,7 @@ void post_devices_of(t_symbol* name)
         char* text = nullptr;
         int32_t size = 0;
         atom_gettext(1, &device, &size, &text, 0);
-        object_post(gensym("dsp")->thing, "%s: %s", name->name, text);
+        object_post(sym::dsp->thing, "%s: %s", name->name, text);
         sysmem_freeptr(text);
     }
     object_free(placeholder);
@@ -61,7 +61,7 @@ t_audiodriver* make_driver(t_symbol* name, t_symbol* device)
     if (!c)
         return nullptr;
     t_atom argument;
-    atom_setsym(&argument, device ? device : gensym(""));
+    atom_setsym(&argument, device ? device : sym::empty);
     return static_cast<t_audiodriver*>(object_new_typed(class_namespace(c), name, device ? 1 : 0, &argument));
 }
 
@@ -159,7 +159,7 @@ void DriverChoice::read()
     t_symbol* name = nullptr;
     if (dictionary_getsym(file, gensym("drivername"), &name) == 0 && name && *name->name)
         m_name = name;
-    dictionary_getdefsym(file, gensym("device"), &m_device, gensym(""));
+    dictionary_getdefsym(file, gensym("device"), &m_device, sym::empty);
     dictionary_getlong(file, gensym("buffersize"), &m_buffer_size);
 
     t_dictionary* options = nullptr;

@@ -41,7 +41,7 @@ private:
     void keep_options();
 
     std::atomic<t_symbol*> m_name = gensym("ALSA");
-    t_symbol* m_device = gensym("");
+    t_symbol* m_device = sym::empty;
     int32_t m_buffer_size = 0;
     std::map<t_symbol*, Options> m_options;      // by driver
     t_audiodriver* m_driver = nullptr;

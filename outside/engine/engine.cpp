@@ -51,7 +51,7 @@ public:
 
     void choose_driver(t_symbol*, kiv::Atoms arguments)
     {
-        auto* name = arguments.empty() ? gensym("") : atom_getsym(&arguments[0]);
+        auto* name = arguments.empty() ? sym::empty : atom_getsym(&arguments[0]);
         if (is_driver_name(name))
             choose(name, m_choice.device());
         else
@@ -60,7 +60,7 @@ public:
 
     void choose_device(t_symbol*, kiv::Atoms arguments)
     {
-        choose(m_choice.name(), arguments.empty() ? gensym("") : atom_getsym(&arguments[0]));
+        choose(m_choice.name(), arguments.empty() ? sym::empty : atom_getsym(&arguments[0]));
     }
 
     void choose_buffer_size(t_symbol*, kiv::Atoms arguments)
@@ -141,7 +141,7 @@ private:
     bool open_stream()
     {
         auto* driver = m_choice.driver();
-        if (!driver || (m_needs_reset && int32_t(object_method(driver, gensym("reset"))) != 0))
+        if (!driver || (m_needs_reset && int32_t(object_method(driver, sym::reset)) != 0))
             return false;
         int32_t rate = m_preferred_rate, size = m_choice.buffer_size();
         object_method(driver, gensym("setsr"), &rate);
@@ -270,7 +270,7 @@ void z_sysinit()
     set_up_clock_drivers();
     set_up_device_drivers();
     engine = kiv::make<Engine>();
-    gensym("dsp")->thing = engine;
+    sym::dsp->thing = engine;
     outlet_watchsignals(request_new_chain);
     quittask_install([](void*) { engine->quit(); }, nullptr);
 }

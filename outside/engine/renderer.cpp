@@ -72,7 +72,7 @@ void Renderer::begin(const Job& job)
     };
     int32_t rate = job.rate;
     m_is_running = true;
-    m_driver = make_driver(gensym("NonRealTime"), gensym(""));
+    m_driver = make_driver(gensym("NonRealTime"), sym::empty);
     object_method(m_driver, gensym("setsr"), &rate);
     if (!m_driver || !stream().open(m_driver, { double(rate), job.vector_size, 0, channels }, record))
         finish("the driver NonRealTime did not start");

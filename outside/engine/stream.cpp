@@ -49,7 +49,7 @@ bool Stream::open(t_audiodriver* driver, const Format& format, Recorder recorder
     bool has_device = driver->inputs + driver->outputs > 0;      // else the driver is a clock itself
     if (has_device)
         m_stand_in.start(m_scheduler, patience_with(*driver));
-    if (int32_t(object_method(driver, gensym("start"))) == 0)
+    if (int32_t(object_method(driver, sym::start)) == 0)
         return true;
     close();
     return false;
@@ -74,7 +74,7 @@ void Stream::close()
     m_buffer_gate.wait_for_pass();
     m_stand_in.stop();
     m_scheduler->set_takeover(0);
-    object_method(driver, gensym("stop"));
+    object_method(driver, sym::stop);
     replace_chain(nullptr);
     m_recorder = nullptr;
 }

@@ -33,7 +33,7 @@ public:
 private:
     void set_file(kiv::Atoms atoms)
     {
-        m_name = atoms.empty() ? gensym("") : atom_getsym(&atoms[0]);
+        m_name = atoms.empty() ? sym::empty : atom_getsym(&atoms[0]);
         m_load.follow();
     }
 
@@ -83,7 +83,7 @@ private:
         jgraphics_image_surface_draw(patcherview_get_jgraphics(view), m_surface, { 0, 0, width, height }, place);
     }
 
-    t_symbol* m_name = gensym("");
+    t_symbol* m_name = sym::empty;
     t_jsurface* m_surface = nullptr;
     kiv::QueueElement m_load { this, kiv::method<&Picture::show_file> };
     char m_fills_box = 0;

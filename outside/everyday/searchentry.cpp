@@ -106,7 +106,7 @@ private:
     void clear_quietly()
     {
         set_text("");
-        m_last_notified = gensym("");
+        m_last_notified = sym::empty;
     }
     void search_for(const char* words)
     {
@@ -233,10 +233,10 @@ private:
     static void paint_cross(t_jgraphics* g, double x, double y) { look::draw_cross(g, { x, y }, 2.5, 1.5, look::mark); }
 
     kiv::QueueElement m_clear { this, kiv::method<&SearchEntry::clear_quietly> };
-    t_symbol* m_last_notified = gensym("");
+    t_symbol* m_last_notified = sym::empty;
     std::vector<t_symbol*> m_history;
 
-    t_symbol* m_empty_text = gensym("");
+    t_symbol* m_empty_text = sym::empty;
     double m_indent = 0;
     char m_is_debossed = 0;
     char m_has_history = 1;

@@ -150,7 +150,7 @@ private:
         *argc = *argv ? int32_t(m_placeholders.size()) : 0;
         for (size_t i = 0; i < size_t(*argc); ++i) {
             if (m_placeholders[i].letter == 's')
-                atom_setsym(*argv + i, gensym(""));
+                atom_setsym(*argv + i, sym::empty);
             else if (m_placeholders[i].is_one_of("fegEG"))
                 atom_setfloat(*argv + i, 0);
             else

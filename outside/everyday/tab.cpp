@@ -178,7 +178,7 @@ private:
     PressCallback m_callback = nullptr;
     void* m_callback_data = nullptr;
 
-    t_symbol* m_name = gensym("");
+    t_symbol* m_name = sym::empty;
     char m_mode = TABS;
     char m_is_segmented = 1;
     char m_vertical_place = 1;

@@ -76,8 +76,7 @@ private:
     {
         want_focus();
         show_pressed(true);
-        static auto* message = gensym("mousedown");
-        object_notify(this, message, nullptr);
+        object_notify(this, sym::mousedown, nullptr);
     }
     void drag(void* view, t_pt place)
     {
@@ -92,8 +91,7 @@ private:
         show_pressed(false);
         if (was_pressed)
             act();
-        static auto* message = gensym("mouseup");
-        object_notify(this, message, nullptr);
+        object_notify(this, sym::mouseup, nullptr);
     }
     void enter(void*) { show_over(true); }
     void leave(void*) { show_over(false); }
@@ -141,7 +139,7 @@ private:
     char m_mode = BUTTON;
     char m_is_underlined = 0;
     t_symbol* m_text = gensym("Button");
-    t_symbol* m_text_on = gensym("");      // empty: the same text as when off
+    t_symbol* m_text_on = sym::empty;      // empty: the same text as when off
     double m_border = 1;
     look::Color m_text_color, m_text_over_color, m_text_on_color, m_color, m_over_color, m_on_color, m_over_on_color,
         m_border_color;

@@ -239,15 +239,14 @@ private:
 
     void notify(t_symbol* name, t_symbol* message, void* sender, void* data)
     {
-        static auto *modified = gensym("attr_modified"), *get_name = gensym("getname");
-        static auto *mode = gensym("parameter_enable"), *type = gensym("parameter_type"), *items = gensym("parameter_enum");
+        static auto *type = gensym("parameter_type"), *items = gensym("parameter_enum");
         jbox_notify(this, name, message, sender, data);
         if (sender != this && object_parameter_notify(this, name, message, sender, data, nullptr))
             jbox_redraw(this);
-        if (message != modified || !m_is_ready)
+        if (message != sym::attr_modified || !m_is_ready)
             return;
-        auto* attribute = reinterpret_cast<t_symbol*>(object_method(data, get_name));
-        if (attribute == mode || attribute == type)
+        auto* attribute = reinterpret_cast<t_symbol*>(object_method(data, sym::getname));
+        if (attribute == sym::parameter_enable || attribute == type)
             follow_parameter();
         else if (sender == this && m_is_numeric_parameter)
             self().attribute_changed(attribute);

@@ -58,7 +58,7 @@ private:
     // A render may wait for its client as for the disk; a device that plays may not.
     void dsp(t_signal** signals, int16_t*)
     {
-        bool is_rendering = object_attr_getsym(gensym("dsp")->thing, gensym("drivername")) == gensym("NonRealTime");
+        bool is_rendering = object_attr_getsym(sym::dsp->thing, gensym("drivername")) == gensym("NonRealTime");
         dsp_add(perform, m_server.get(), signals[0]->vector, signals[1]->vector, signals[0]->n, is_rendering ? 5000 : 50);
     }
 

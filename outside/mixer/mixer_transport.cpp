@@ -40,7 +40,7 @@ void MixerTransport::obey(const Event& event)
     else if (event.type == REPOSITION)
         itm_seek(transport, itm_getticks(transport), own_ticks(event.a));
     else if (event.type == TEMPO && event.a > 0)
-        object_attr_setfloat(transport, gensym("tempo"), event.a / 1000.0);
+        object_attr_setfloat(transport, sym::tempo, event.a / 1000.0);
     else if (event.type == SIGNATURE)
         itm_settimesignature(transport, uint8_t(event.a), uint8_t(event.a >> 8));
     else if (event.type == LOOP)

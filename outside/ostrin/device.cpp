@@ -83,7 +83,7 @@ struct PlugDevice : kiv::Object {
 
     void notify(t_symbol*, t_symbol* message, void* sender, void*)
     {
-        if (message == gensym("free"))
+        if (message == sym::free)
             device->forget(sender);
     }
 
@@ -199,12 +199,12 @@ bool Device::open(const char* file, t_pathid folder, uint32_t type)
     t_dictionary *document = is_device_file ? read_device_file(file, folder) : nullptr, *contents = nullptr;
     if (!is_device_file)
         dictionary_read(file, folder, &document);
-    if (document && dictionary_getdictionary(document, gensym("patcher"), &contents) == 0) {
+    if (document && dictionary_getdictionary(document, sym::patcher, &contents) == 0) {
         count_device(1);
-        m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, gensym("jpatcher"), 0, nullptr));
+        m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 0, nullptr));
         attr_dictionary_process(m_patcher, contents);
-        object_attr_setsym(m_patcher, gensym("name"), gensym(file));
-        object_attr_setlong(m_patcher, gensym("vol"), folder);
+        object_attr_setsym(m_patcher, sym::name, gensym(file));
+        object_attr_setlong(m_patcher, sym::vol, folder);
         object_obex_storeflags(m_patcher, gensym("##devicename##"), gensym(file), OBJPTR_DATA);
         load(contents, is_device_file ? gensym(file) : nullptr);
         if (is_open())
@@ -225,7 +225,7 @@ void Device::load(t_dictionary* contents, t_symbol* project_name)
     auto* defaults = reinterpret_cast<t_object*>(object_method(color_registry(), gensym("getdefaults")));
     object_obex_storeflags(m_patcher, gensym("##pluginterface##"), m_interface, OBJPTR_DATA);
     object_obex_storeflags(m_patcher, gensym("##plugdevice##"), m_owner, OBJPTR_DATA);
-    object_obex_storeflags(m_patcher, gensym("defaults"), defaults, OBJPTR_DATA);
+    object_obex_storeflags(m_patcher, sym::defaults, defaults, OBJPTR_DATA);
     object_attach_byptr(m_patcher, defaults);
 
     auto* hub = param_hub_get(m_patcher, 1);
@@ -236,9 +236,9 @@ void Device::load(t_dictionary* contents, t_symbol* project_name)
     loadbang_suspend();      // its abstractions start once they are in their boxes
     jpatcher_loadcontents(m_patcher, contents);
     loadbang_resume();
-    object_method(m_patcher, gensym("loadbang"));
+    object_method(m_patcher, sym::loadbang);
     object_method(hub, gensym("gather"), 0);
-    object_method(hub, gensym("swap"));
+    object_method(hub, sym::swap);
     m_hub = m_patcher ? hub : nullptr;
 }
 
@@ -308,22 +308,22 @@ void Device::show_in(t_object* host_view, const t_rect& place)
         t_atom arguments[2];
         atom_setobj(&arguments[0], m_patcher);
         atom_setsym(&arguments[1], gensym("ostrinwind"));
-        m_view = static_cast<t_object*>(object_new_typed(sym::nobox, gensym("patcherview"), 2, arguments));
+        m_view = static_cast<t_object*>(object_new_typed(sym::nobox, sym::patcherview, 2, arguments));
         object_attach_byptr_register(m_owner, m_view, sym::nobox);
     }
-    auto* window = reinterpret_cast<t_object*>(object_method(m_view, gensym("getwind")));
+    auto* window = reinterpret_cast<t_object*>(object_method(m_view, sym::getwind));
     auto move_to = [&](int32_t x, int32_t y) {
         int32_t width = int32_t(place.width), height = int32_t(place.height),
                 rects[] = { x, y, width, height, 0, 0, width, height };
-        object_attr_setlong_array(window, gensym("devicerects"), int32_t(std::size(rects)), rects);
+        object_attr_setlong_array(window, sym::devicerects, int32_t(std::size(rects)), rects);
     };
-    object_attr_setobj(window, gensym("windowhandle"), reinterpret_cast<void*>(object_method(host_view, gensym("getsyswind"))));
+    object_attr_setobj(window, gensym("windowhandle"), reinterpret_cast<void*>(object_method(host_view, sym::getsyswind)));
     move_to(0, 0);
-    object_method(m_view, gensym("vis"));
+    object_method(m_view, sym::vis);
 
     // At 0, 0 the device finds the corner of the host's window, which has bars around its canvas.
     int32_t corner_x = 0, corner_y = 0, x = 0, y = 0;
-    object_method(window, gensym("canvastoscreen"), 0.0, 0.0, &corner_x, &corner_y);
+    object_method(window, sym::canvastoscreen, 0.0, 0.0, &corner_x, &corner_y);
     patcherview_canvas_to_screen(host_view, place.x, place.y, &x, &y);
     move_to(x - corner_x, y - corner_y);
 }

@@ -188,7 +188,7 @@ private:
     {
         const char* text = nullptr;
         if (object_method(m_device.hub(), gensym("getparamvaluestring"), index_in(atoms), number_at(atoms, 1), &text) == 0)
-            send(gensym("text"), atom_getsym(&atoms[0]), gensym(text));
+            send(sym::text, atom_getsym(&atoms[0]), gensym(text));
     }
 
     void send_number(kiv::Atoms atoms)
@@ -196,19 +196,18 @@ private:
         float value = 0;
         if (int32_t index = index_in(atoms); index >= 0) {
             object_method(m_device.hub(), gensym("getstringparamvalue"), index, &value, text_of(atoms.subspan(1)).c_str());
-            send(gensym("number"), atom_getsym(&atoms[0]), value);
+            send(sym::number, atom_getsym(&atoms[0]), value);
         }
     }
 
     void tick()
     {
-        static auto* message = gensym("tick");
         if (!m_device.is_open())
             return;
         m_clock.delay(tick_interval);
-        object_method(m_device.hub(), message);
+        object_method(m_device.hub(), sym::tick);
         for (auto& report : m_device.is_open() ? m_device.take_reports() : std::vector<Report>())
-            if (m_device.is_open())      // a message may free this box
+            if (m_device.is_open())      // a sym::tick may free this box
                 send_report(report);
     }
 
@@ -271,7 +270,7 @@ private:
     void show(kiv::Atoms atoms)
     {
         t_jpatcher* patcher = nullptr;
-        object_obex_lookup(this, gensym("#P"), &patcher);
+        object_obex_lookup(this, sym::hash_P, &patcher);
         t_rect place { 0, 0, 400, 200 };
         if (atoms.size() >= 4)
             place = { number_at(atoms, 0), number_at(atoms, 1), number_at(atoms, 2), number_at(atoms, 3) };

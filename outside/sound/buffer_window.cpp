@@ -65,7 +65,7 @@ BufferWindow::BufferWindow(t_symbol* name, const SharedSound& sound, BufferWindo
 {
     auto* attributes = dictionary_fromtext("@defrect 240. 240. 560. 240. @bgcolor 1. 1. 1. 1. @enablehscroll 0 @enablevscroll 0");
     dictionary_appendsym(attributes, sym::title, name);
-    dictionary_appendsym(attributes, gensym("toolbarid"), sym::empty);
+    dictionary_appendsym(attributes, sym::toolbarid, sym::empty);
     t_atom argument { .type = ATOM_OBJECT, .o = reinterpret_cast<t_object*>(attributes) };
     m_patcher = static_cast<t_jpatcher*>(object_new_typed(sym::nobox, sym::jpatcher, 1, &argument));
     object_free(attributes);

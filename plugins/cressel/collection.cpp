@@ -31,7 +31,7 @@ std::string in_lower_case(std::string text)
 
 t_jpatcher* new_patcher(t_dictionary* attributes)
 {
-    dictionary_appendsym(attributes, gensym("toolbarid"), sym::empty);
+    dictionary_appendsym(attributes, sym::toolbarid, sym::empty);
     t_atom argument { .type = ATOM_OBJECT, .o = reinterpret_cast<t_object*>(attributes) };
     void* patcher = object_new_typed(sym::nobox, sym::jpatcher, 1, &argument);
     object_free(attributes);
@@ -71,7 +71,7 @@ Collection::Collection(t_symbol* name)
     namesakes.add(this, name);
     globalsymbol_bind(this, name->name, 0);
     object_attach_byptr_register(this, m_patcher, sym::nobox);
-    object_method(m_patcher, names->setassoc, this);
+    object_method(m_patcher, sym::setassoc, this);
 }
 
 void Collection::closed()
@@ -186,7 +186,7 @@ static bool matches(const Item& item, const std::string& text)
 
 void Collection::refresh(Item& item)
 {
-    auto* file_name = object_attr_getsym(item.buffer, names->filename);
+    auto* file_name = object_attr_getsym(item.buffer, sym::filename);
     int32_t channels = object_attr_getlong(item.buffer, names->channels),
             frames = object_attr_getlong(item.buffer, names->frames);
     double rate = object_attr_getfloat(item.buffer, names->samplerate);
@@ -231,7 +231,7 @@ void Collection::finish_adding(size_t first_new, t_object* asker)
     announce(names->count_changed);
     update_window();
     if (object_class(asker) && !m_items.empty())
-        object_method(asker, names->done);
+        object_method(asker, sym::done);
 }
 
 void Collection::clear(t_symbol*, kiv::Atoms atoms)

@@ -21,7 +21,7 @@ static std::vector<uint32_t> audio_types()
     int32_t count = 0;
     uint32_t* types = nullptr;
     char must_free = 0;
-    filekind_getfiletypes(names->audiofile, &count, &types, &must_free);
+    filekind_getfiletypes(sym::audiofile, &count, &types, &must_free);
     std::vector<uint32_t> copy(types, types + count);
     if (must_free)
         sysmem_freeptr(types);
@@ -58,7 +58,7 @@ bool Collection::can_import(const std::string& full_name)
 {
     void* decoder = object_new(sym::nobox, names->jsoundfile);
     bool has_sound = decoder && int32_t(object_method(decoder, sym::open, 0, full_name.c_str(), 0, 0)) == 0
-        && uint32_t(object_method(decoder, names->getformat)) != file_type("DATA");
+        && uint32_t(object_method(decoder, sym::getformat)) != file_type("DATA");
     object_free(decoder);
     if (!has_sound)
         object_error(this, "%s: can't import this file", full_name.c_str());

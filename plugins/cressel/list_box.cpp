@@ -102,7 +102,7 @@ void ListBox::ready()
     jdataview_setheight(made, int32_t(m_row_height));
     jdataview_setfontname(made, fontname);
     jdataview_setfontsize(made, fontsize);
-    jdataview_setcolumnheadercluemsg(made, gensym("columnclue"));
+    jdataview_setcolumnheadercluemsg(made, sym::columnclue);
     for (auto& c : columns) {
         auto* column = jdataview_addcolumn(made, gensym(c.name), nullptr);
         jcolumn_setlabel(column, gensym_tr(c.label));
@@ -113,7 +113,7 @@ void ListBox::ready()
         jcolumn_setindentspacing(column, 15);
         jcolumn_sethideable(column, 1);
         jcolumn_setnumeric(column, &c == index_column);
-        jcolumn_setcellcluemsg(column, gensym("cellclue"));
+        jcolumn_setcellcluemsg(column, sym::cellclue);
     }
     jdataview_setautosizerightcolumn(made, 1);
 }

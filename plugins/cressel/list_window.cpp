@@ -17,8 +17,8 @@ static t_jpatcher* new_window_patcher(const Collection& collection)
     dictionary_appendsym(attributes, sym::title, gensym((std::string("Cressel~: ") + collection.name()->name).c_str()));
     auto* patcher = new_patcher(attributes);
     object_attr_setlong(patcher, sym::locked, 1);
-    object_attr_setlong(patcher, gensym("enablehscroll"), 0);
-    object_attr_setlong(patcher, gensym("enablevscroll"), 0);
+    object_attr_setlong(patcher, sym::enablehscroll, 0);
+    object_attr_setlong(patcher, sym::enablevscroll, 0);
     for (auto* words : { "constrain 300 200 2048 2048", "flags nomenu", "exec" })
         object_method_parse(patcher, sym::window, words, nullptr);
     return patcher;
@@ -97,7 +97,7 @@ void ListWindow::bring_to_front() { object_method(m_patcher, sym::vis); }
 
 void ListWindow::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 {
-    if (message == names->searchtext && sender == m_search_field) {
+    if (message == sym::searchtext && sender == m_search_field) {
         object_method_sym(m_collection, message, static_cast<t_symbol*>(data), nullptr);
     } else if (message == sym::attr_modified && sender == m_view) {
         patcherview_get_rect(m_view, &m_collection->window_rect);
@@ -195,7 +195,7 @@ void ListWindow::take_files(t_object*, double, double, int32_t count, t_atom* fi
     for (auto& file : kiv::Atoms(files, size_t(std::max(count, 0)))) {
         auto* name = atom_getsym(&file);
         if (name != sym::empty)
-            object_method_sym(collection, path_isfolder(0, name->name) ? names->readfolder : names->append, name, nullptr);
+            object_method_sym(collection, path_isfolder(0, name->name) ? names->readfolder : sym::append, name, nullptr);
     }
     object_release(collection);
 }

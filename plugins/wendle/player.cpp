@@ -117,7 +117,7 @@ void Player::begin_with(const Kept& kept)
 
 void Player::dsp(t_signal** signals, int16_t* connections)
 {
-    bool is_realtime = object_attr_getsym(names->dsp->thing, names->drivername) != names->non_real_time;
+    bool is_realtime = object_attr_getsym(sym::dsp->thing, names->drivername) != names->non_real_time;
     with_playback([&](Playback& p) {
         p.engine_rate = signals[0]->rate;
         p.is_realtime = is_realtime;

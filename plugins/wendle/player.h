@@ -123,17 +123,10 @@ private:
 
 // The player's symbols, made when its class is.
 struct PlayerNames {
-    t_symbol* preload = gensym("preload");
-    t_symbol* embed = gensym("embed");
     t_symbol* cue = gensym("cue");
     t_symbol* typedmess = gensym("typedmess");
     t_symbol* loopreport = gensym("loopreport");
-    t_symbol* done = gensym("done");
-    t_symbol* update = gensym("update");
-    t_symbol* audiofile = gensym("audiofile");
     t_symbol* controller = gensym("__controller__");
-    t_symbol* link = gensym("link");
-    t_symbol* dsp = gensym("dsp");
     t_symbol* drivername = gensym("drivername");
     t_symbol* non_real_time = gensym("NonRealTime");
 };

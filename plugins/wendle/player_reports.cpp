@@ -23,7 +23,7 @@ void Player::announce(int32_t news)
 void Player::send_done()
 {
     outlet_bang(m_done_out);
-    object_notify(this, names->done, nullptr);
+    object_notify(this, sym::done, nullptr);
 }
 
 void Player::report_loop() { object_notify(this, names->loopreport, nullptr); }
@@ -54,7 +54,7 @@ void Player::link_controller()
 {
     if (!names->controller->thing)
         return;
-    object_method(names->controller->thing, names->link, this);
+    object_method(names->controller->thing, sym::link, this);
     notify_update();
     m_is_linked = true;
     set_update_clock();
@@ -85,7 +85,7 @@ void Player::tick_update()
     set_update_clock();
 }
 
-void Player::notify_update() { object_notify(this, names->update, nullptr); }
+void Player::notify_update() { object_notify(this, sym::update, nullptr); }
 
 void Player::get_play_state(int32_t* is_playing, double* position)
 {
@@ -180,12 +180,12 @@ void Player::save(t_binbuf* text)
         return;
     for (auto* cue = cues.first_cue(); cue; cue = cue->next) {
         auto& s = newest_sound(cue);
-        binbuf_vinsert(text, "sslsfflf", sym::hash_X, names->preload, cue->number, name_to_save(*s.file), double(s.start_time),
+        binbuf_vinsert(text, "sslsfflf", sym::hash_X, sym::preload, cue->number, name_to_save(*s.file), double(s.start_time),
             double(s.end_time), s.direction_mode, s.speed);
     }
     if (auto* file = cues.current_file())
         binbuf_vinsert(text, "sss", sym::hash_X, sym::open, name_to_save(*file));
-    binbuf_vinsert(text, "ssl", sym::hash_X, names->embed, 1);
+    binbuf_vinsert(text, "ssl", sym::hash_X, sym::embed, 1);
 }
 
 void Player::assist(void*, int32_t kind, int32_t index, char* text)
@@ -206,7 +206,7 @@ void Player::assist(void*, int32_t kind, int32_t index, char* text)
 
 int32_t Player::accept_drag(t_jdrag* drag)
 {
-    if (!jdrag_matchdragrole(drag, names->audiofile, 0))
+    if (!jdrag_matchdragrole(drag, sym::audiofile, 0))
         return 0;
     jdrag_object_add(drag, this, sym::open);
     return 1;

@@ -20,6 +20,7 @@
 #include "app/menus/menubar_box.h"
 #include "app/services/clues.h"
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/atoms/symbol.h"
 #include "core/base/memory.h"
 #include "core/base/post.h"
@@ -230,7 +231,7 @@ void load_extensions()
     sysmenu_init();
     interface_init();      // or the patchers that open now would have no toolbars
     startup_load("extensions");
-    if (auto* thing = gensym("##setplugpath##")->thing)      // a function that an extension left to be called now
+    if (auto* thing = sym::setplugpath->thing)      // a function that an extension left to be called now
         reinterpret_cast<void (*)()>(thing)();
 }
 
@@ -246,7 +247,7 @@ bool wants_window(const char* preference)
 void show_clue_window()
 {
     auto no_arguments = atoms_of(0, 0, 0);
-    typedmess(sym::kiv->thing, gensym("showclue"), int32_t(no_arguments.size()), no_arguments.data());
+    typedmess(sym::kiv->thing, sym::showclue, int32_t(no_arguments.size()), no_arguments.data());
 }
 
 constexpr Step steps[] = {

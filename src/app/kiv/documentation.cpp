@@ -50,7 +50,7 @@ void showdoc(t_symbol* selector, kiv::Atoms atoms)
     if (atoms.empty())
         return error("kiv showdoc needs URL/filename and optional style arg");
     t_symbol* style = atoms.size() > 1 ? name_in(atoms[1]) : nullptr;
-    show_page(name_in(atoms[0]), style, selector == gensym("opendoc") || OptionKeyDown());
+    show_page(name_in(atoms[0]), style, selector == sym::opendoc || OptionKeyDown());
 }
 
 // "docintro" shows docintro.kivvig.xml.

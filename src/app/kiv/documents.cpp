@@ -241,12 +241,11 @@ std::span<const KivMessage> document_messages() { return messages; }
 
 bool opens_or_changes_document(t_symbol* receiver, std::span<const t_atom> message)
 {
-    static auto* openfilefront = gensym("openfilefront");
     if (receiver == sym::kiv) {
         auto* selector = message.empty() ? nullptr : atom_getsym(&message[0]);
         if (selector == sym::openfile && message.size() > 1 && message[1].type == ATOM_SYMBOL)
             document_names.add(message[1].s);
-        return selector == sym::openfile || selector == openfilefront;
+        return selector == sym::openfile || selector == sym::openfilefront;
     }
     auto* x = receiver->thing;
     return x ? is_patcher(x) || is_object_maker(x) : document_names.has(receiver);      // the next one may just be opening

@@ -66,7 +66,7 @@ void midi(t_symbol*, kiv::Atoms atoms)
 
 void dspstatus(t_symbol*, kiv::Atoms)
 {
-    t_object* made = sym::dsp->thing ? nullptr : make_extension_object(gensym("cycle~"));
+    t_object* made = sym::dsp->thing ? nullptr : make_extension_object(sym::cycle_tilde);
     if (is_object(sym::dsp->thing))
         kiv_sendreply(sym::dsp, sym::status, {});
     else if (sym::dsp->thing)
@@ -121,7 +121,7 @@ void report_foreign_plugins(t_pathid folder, std::set<std::filesystem::path>& se
         if (is_folder && path_subfolderid(folder, name, &inner) == 0)
             report_foreign_plugins(inner, seen);
         else if (type == kiv::file_type("iLaF")
-            && versioninfo_getvalue(gensym(name), folder, gensym("vandrelfactoryexternal")) != gensym("yes"))
+            && versioninfo_getvalue(gensym(name), folder, sym::vandrelfactoryexternal) != sym::yes)
             post("%s: non-factory external\n", name);
     path_closefolder(items);
 }

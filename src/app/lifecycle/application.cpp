@@ -16,6 +16,7 @@
 #include "app/lifecycle/foreground.h"
 #include "app/lifecycle/lost_display.h"
 #include "app/loading/loader.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
@@ -89,7 +90,7 @@ Arguments with_full_names(Arguments arguments)
 void show_console_if_needed()
 {
     for (int32_t i = 0; i < jwind_getcount(); ++i)
-        if (auto* window = jwind_getat(i); window && object_attr_getlong(window, gensym("reallyhasmenu")))
+        if (auto* window = jwind_getat(i); window && object_attr_getlong(window, sym::reallyhasmenu))
             return;
     jkivwindow_showfromactivewindow();
 }

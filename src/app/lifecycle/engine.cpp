@@ -48,6 +48,6 @@ void ad_load()
 
 void stop_engine()
 {
-    if (auto* dsp = gensym("dsp")->thing; is_object(dsp) && zgetfn(dsp, sym::stop))
+    if (auto* dsp = sym::dsp->thing; is_object(dsp) && zgetfn(dsp, sym::stop))
         object_method(dsp, sym::stop);
 }

@@ -235,25 +235,24 @@ int32_t jmenu_proxy_popup(int32_t count, t_symbol* const* words, t_object* view,
     if (!window || !is_object(window))
         return -1;
     auto* proxy = kiv::make<MenuProxy>(std::span(words, size_t(std::max(count, 0))));
-    auto* name = gensym("__jmenu_proxy__");
-    auto* outer = name->thing;
-    name->thing = proxy;
+    auto* outer = sym::jmenu_proxy->thing;
+    sym::jmenu_proxy->thing = proxy;
 
     if (!outer)
         object_free(invoke);
-    auto* menu = jmenu_new(gensym("proxypop"), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
-    auto* command = jcommand_new({ .name = gensym("invoke"),
-        .label = gensym("Inv"),
-        .target = name,
-        .enumeration_target = name,
-        .enumeration_message = gensym("enumerate") });
+    auto* menu = jmenu_new(sym::proxypop, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
+    auto* command = jcommand_new({ .name = sym::invoke,
+        .label = sym::Inv,
+        .target = sym::jmenu_proxy,
+        .enumeration_target = sym::jmenu_proxy,
+        .enumeration_message = sym::enumerate });
     invoke = command;
     jmenu_appendcommand(command, menu);
     jmenu_popupandprocess(menu, window, x, y);
 
     int32_t chosen = proxy->chosen;
     object_free(menu);
-    name->thing = outer;
+    sym::jmenu_proxy->thing = outer;
     object_free(proxy);
     return chosen;
 }

@@ -91,7 +91,7 @@ void show_bar(const t_sysmenu&)
 
 t_sysmenu* help_menu()
 {
-    auto* menu = jmenu_lookup(gensym("helpmenu"));
+    auto* menu = jmenu_lookup(sym::helpmenu);
     return menu ? menu->native : nullptr;
 }
 

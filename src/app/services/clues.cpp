@@ -26,7 +26,7 @@ int32_t clues_readfile(t_pathid folder)
     if (!path_fileexists(name, folder))
         return -1;
     int32_t result = dictionary_read(name, folder, &file);
-    each_dictionary(file, gensym("clues"), [](t_dictionary* category) {
+    each_dictionary(file, sym::clues, [](t_dictionary* category) {
         auto& texts = clues[symbol_in(category, sym::class_)];
         texts.clear();
         each_dictionary(category, sym::elements, [&](t_dictionary* element) {

@@ -18,10 +18,10 @@ void kiv_supportinfo_init()
     if (information)
         return;
     information = dictionary_new();
-    dictionary_appendstring(information, gensym("version"), sysabout_versiontext().c_str());
-    dictionary_appendstring(information, gensym("platform"), platform_name);
-    dictionary_appendstring(information, gensym("arch"), architecture_name);
-    dictionary_appendstring(information, gensym("osversion"), sysinfo_osversionstring());
+    dictionary_appendstring(information, sym::version, sysabout_versiontext().c_str());
+    dictionary_appendstring(information, sym::platform, platform_name);
+    dictionary_appendstring(information, sym::arch, architecture_name);
+    dictionary_appendstring(information, sym::osversion, sysinfo_osversionstring());
     gensym("#kiv:supportinfo")->thing = reinterpret_cast<t_object*>(information);
 }
 
@@ -35,8 +35,8 @@ static void take_settings(t_object* kiv)
     };
     dictionary_appendlong(information, sym::eventinterval, object_attr_getlong(kiv, sym::eventinterval));
     add_switch("overdrive", sym::overdrive);
-    add_switch("mixerparallel", gensym("mixerparallel"));
-    dictionary_appendlong(information, gensym("mixercrossfade"), object_attr_getlong(kiv, gensym("mixergbitmode")));
+    add_switch("mixerparallel", sym::mixerparallel);
+    dictionary_appendlong(information, sym::mixercrossfade, object_attr_getlong(kiv, sym::mixergbitmode));
     add_number("mixerlatency");
     add_number("mixerramptime");
 }

@@ -26,6 +26,6 @@ void trace_disable()
     if (is_message_held())
         return debugger_resume();
     trace_messages(false);
-    jmenu_command_setstate(gensym("traceenable"), 0);
+    jmenu_command_setstate(sym::traceenable, 0);
     kiv_unlockoverdrive(0);
 }

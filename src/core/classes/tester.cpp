@@ -140,9 +140,9 @@ void Tester::set_up()
         .about({ .marks = "save" });
     describe_following_attributes(c, "category", "group2");
     tester.attribute<&Tester::m_float>("attrfloat").about({ .default_value = "27." }).attribute<&Tester::m_symbol>("attrsym");
-    class_sticky_clear(c, sym::sticky_attr, gensym("category"));
+    class_sticky_clear(c, sym::sticky_attr, sym::category);
     tester.counted_attribute<&Tester::m_ints, &Tester::m_int_count>("attrintarray");
-    class_sticky_clear(c, sym::sticky_attr, gensym("all"));
+    class_sticky_clear(c, sym::sticky_attr, sym::all);
     tester.counted_attribute<&Tester::m_atoms, &Tester::m_atom_count>("attratomarray")
         .about({ .default_value = "wacky 2 39. stuff" });
     const double doubles[] = { 0.5, 1.5 };

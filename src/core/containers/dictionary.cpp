@@ -12,6 +12,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/atomarray.h"
+#include "core/atoms/known_symbols.h"
 #include "core/atoms/string.h"
 #include "core/atoms/to_value.h"
 #include "core/base/number.h"
@@ -92,8 +93,7 @@ void DictionaryEntry::convert_strings()
 static void count_dictionaries(int32_t change)
 {
     static std::atomic<int32_t> count;
-    static auto* name = gensym("dictionary_instances");
-    kivdebug_setvalue(name, "l", count += change);
+    kivdebug_setvalue(sym::dictionary_instances, "l", count += change);
 }
 
 t_dictionary::t_dictionary() { count_dictionaries(1); }

@@ -28,12 +28,6 @@ struct Debugger {
 
 bool is_followed() { return debugger.is_tracing && (on_main_thread() || !hooks.is_multithreaded()); }
 
-t_symbol* stack_space()
-{
-    static auto* space = gensym("stack");
-    return space;
-}
-
 }
 
 // The object in one of x's attributes, or null when x has no such attribute.
@@ -78,7 +72,7 @@ MessageNode* t_msg_stack::push(t_outlet* o, t_symbol* selector, int32_t argc, co
     node->source = o->owner;
     node->outlet = outlet_index(o);
     if (clients > 0)
-        object_register(stack_space(), symbol_unique(), node);
+        object_register(sym::stack, symbol_unique(), node);
     Locked locked(lock);
     node->previous = top;
     (top ? top->next : base) = node;
@@ -126,7 +120,7 @@ t_msg_stack* msg_stack_get() noexcept
     auto& stack = stacks[std::this_thread::get_id()];
     if (!stack) {
         stack = kiv::make<t_msg_stack>();
-        object_register(stack_space(), symbol_unique(), stack);
+        object_register(sym::stack, symbol_unique(), stack);
     }
     return stack;
 }
@@ -157,12 +151,11 @@ static t_object* find_cord(MessageNode* node)
 
 static void show_debugger()
 {
-    auto* show = gensym("showdebugger");
     auto atoms = atoms_of(0, 1);
     if (auto* kiv = sym::kiv->thing)
-        typedmess(kiv, show, atoms.size(), atoms.data());
+        typedmess(kiv, sym::showdebugger, atoms.size(), atoms.data());
     else
-        object_warn(nullptr, "method %s called on invalid object", show->name);
+        object_warn(nullptr, "method %s called on invalid object", sym::showdebugger->name);
 }
 
 void t_msg_stack::halt()
@@ -295,7 +288,7 @@ void debugger_idletimeout() noexcept { }
 namespace {
 
 t_symbol* class_name_of(t_object* x, t_symbol* otherwise) { return is_object(x) ? object_classname(x) : otherwise; }
-t_symbol* get_class(MessageNode* node) { return class_name_of(node->destination, gensym("<none>")); }
+t_symbol* get_class(MessageNode* node) { return class_name_of(node->destination, sym::none_mark); }
 t_symbol* get_sender_class(MessageNode* node) { return class_name_of(node->source, sym::empty); }
 t_atom get_watchpoint(MessageNode* node) { return node->watchpoint ? as_atom(node->watchpoint) : as_atom(sym::empty); }
 const std::vector<t_atom>& get_arguments(MessageNode* node) { return node->atoms; }
@@ -303,7 +296,7 @@ const std::vector<t_atom>& get_arguments(MessageNode* node) { return node->atoms
 t_symbol* get_patcher(MessageNode* node)
 {
     auto* patcher = patcher_of(node->destination);
-    return patcher ? object_attr_getsym(patcher, sym::name) : gensym("<none>");
+    return patcher ? object_attr_getsym(patcher, sym::name) : sym::none_mark;
 }
 
 // A debugger may make one of these to hang its figures on. It has no messages of its own.

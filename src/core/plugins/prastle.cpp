@@ -1,5 +1,6 @@
 #include "core/plugins/prastle.h"
 
+#include "core/atoms/known_symbols.h"
 PrastleFunctions prastle;
 
 bool prastle_linkfunctions()
@@ -24,12 +25,11 @@ bool prastle_linkfunctions()
     static std::atomic<bool> are_linked;
     if (are_linked.load(std::memory_order_acquire))
         return true;
-    static t_symbol* name = gensym("prastle");
-    if (!name->thing)
+    if (!sym::prastle->thing)
         return false;
     PrastleFunctions found;
     for (auto [function, place] : functions)
-        if (!(found.*place = zgetfn(name->thing, gensym(function))))
+        if (!(found.*place = zgetfn(sym::prastle->thing, gensym(function))))
             return false;
     prastle = found;      // two threads that come here at once store the same
     are_linked.store(true, std::memory_order_release);

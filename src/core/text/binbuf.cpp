@@ -147,9 +147,9 @@ bool binbuf_read_text(t_binbuf* x, std::string_view text, bool keep_separators)
     if (!keep_separators)
         for (auto& a : atoms) {
             if (a.type == ATOM_SEMICOLON)
-                a = as_atom(gensym(";"));
+                a = as_atom(sym::semicolon);
             else if (a.type == ATOM_COMMA)
-                a = as_atom(gensym(","));
+                a = as_atom(sym::comma);
         }
     if (append(x, atoms))
         return true;

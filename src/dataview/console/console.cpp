@@ -52,7 +52,7 @@ void KivViewer::closed() { object_free(dv); }
 static void add_column(t_jdataview* dv, const char* name, const char* label, int32_t width, int32_t least, int32_t most)
 {
     auto* column = add_sized_column(dv, gensym(name), label, width, least, most);
-    jcolumn_setcellcluemsg(column, gensym("cellclue"));
+    jcolumn_setcellcluemsg(column, sym::cellclue);
 }
 
 void KivViewer::make_dataview()

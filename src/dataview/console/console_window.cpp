@@ -21,6 +21,7 @@
 #include "app/services/to_window.h"
 #include "app/services/tool_patcher.h"
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/text/atom_text.h"
 #include "dataview/console/console.h"
 #include "dataview/windows/window_boxes.h"
@@ -375,7 +376,7 @@ KivViewer* console_viewer() { return get_console()->viewer; }
 t_jpatcher* jkivwindow_newpatcher() noexcept
 {
     auto* p = make_tool_patcher(window_rect, "Kiv Runtime", sym::kivwindow);
-    object_attr_setsym(p, sym::defaultfocusbox, gensym("thekivviewer"));
+    object_attr_setsym(p, sym::defaultfocusbox, sym::thekivviewer);
     fill_with_box(p, "@kivclass kivviewerbox @varname thekivviewer", console_font.name, console_font.size);
     fontpanel_setfont(0, console_font.size, console_font.name, get_console());
     return p;
@@ -418,7 +419,7 @@ void jkivwindow_initclass()
 {
     static constexpr KivMessage messages[] = { on_main_thread<show_console>("kivwindow") };
     kiv_addmessages(messages);
-    console_font.name = gensym("Arial");
+    console_font.name = sym::Arial;
     preferences_define("kivwindow_rect", "atom", "Kiv Window Location", nullptr, "Windows", 0, get_rect, set_rect, 0);
     preferences_define(
         "kivwindow_fontname", "symbol", "Kiv Window Font Name", nullptr, "Windows", 0, get_fontname, set_fontname, 0);

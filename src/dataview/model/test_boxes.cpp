@@ -141,21 +141,21 @@ void DataTest::build(t_dictionary*)
         if (!m_first_id)
             m_first_id = jcolumn_getid(column);
     }
-    change(gensym("two"), [](auto* c) {
+    change(sym::two, [](auto* c) {
         jcolumn_setnumeric(c, 1);
         jcolumn_setinitiallysorted(c, 1);
     });
-    change(gensym("three"), [](auto* c) {
+    change(sym::three, [](auto* c) {
         jcolumn_setcustompaint(c, gensym("paint3"));
         jcolumn_setcustomsort(c, gensym("sort3"));
         jcolumn_setsortable(c, 0);
         jcolumn_sethideable(c, 1);
     });
-    change(gensym("four"), [](auto* c) {
+    change(sym::four, [](auto* c) {
         jcolumn_setlabel(c, gensym("checked?"));
         jcolumn_setcheckbox(c, gensym("check4"));
     });
-    change(gensym("five"), [](auto* c) {
+    change(sym::five, [](auto* c) {
         jcolumn_setrowcomponentmsg(c, gensym("rowcomp5"));
         jcolumn_setvaluemsg(c, gensym("value5"), nullptr, nullptr);
         jcolumn_setdraggable(c, 0);
@@ -170,7 +170,7 @@ void DataTest::build(t_dictionary*)
 
 void DataTest::getcelltext(t_symbol* column, Row row, char* text, int32_t size)
 {
-    if (column == gensym("two"))
+    if (column == sym::two)
         std::snprintf(text, size_t(size), "%d", int(2 * row));
     else
         std::snprintf(text, size_t(size), "%d--%d", number_of(column), int(row));
@@ -179,7 +179,7 @@ void DataTest::getcelltext(t_symbol* column, Row row, char* text, int32_t size)
 void DataTest::getcellvalue(t_symbol* column, Row row, int32_t* count, t_atom* value)
 {
     *count = 1;
-    *value = as_atom(column == gensym("four") ? int32_t(m_checked[row & 7]) : int32_t(2 * row));
+    *value = as_atom(column == sym::four ? int32_t(m_checked[row & 7]) : int32_t(2 * row));
 }
 
 void DataTest::getcellcolor(t_symbol* column, Row, int32_t is_odd, t_jrgba* color)
@@ -332,8 +332,8 @@ void NumberGrid::addcolumn()
         return;
     auto* column = jdataview_addcolumn(dv, name_of(number), nullptr);
     jcolumn_setlabel(column, name_of(number));
-    jcolumn_setvaluemsg(column, gensym("setcellvalue"), nullptr, nullptr);
-    jcolumn_setrowcomponentmsg(column, gensym("rowcomponent"));
+    jcolumn_setvaluemsg(column, sym::setcellvalue, nullptr, nullptr);
+    jcolumn_setrowcomponentmsg(column, sym::rowcomponent);
 }
 
 void NumberGrid::deletecolumn()

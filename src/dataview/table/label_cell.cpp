@@ -8,6 +8,7 @@
 
 #include "app/lifecycle/waiting.h"
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/text/atom_text.h"
 #include "dataview/table/cells.h"
 #include "files/paths/names.h"
@@ -342,10 +343,9 @@ private:
         ModalEditorWindow window(*this, m_label.getText(), text_of(description), false);
         SafePointer cell(this);
         auto* client = dataview().client;
-        auto* modal = gensym("modal");
-        object_attr_setlong(client, modal, 1);
+        object_attr_setlong(client, sym::modal, 1);
         bool is_confirmed = wait_for_answer(window) != 0;
-        object_attr_setlong(client, modal, 0);
+        object_attr_setlong(client, sym::modal, 0);
         if (cell && is_confirmed)
             m_label.setText(window.getText(), juce::sendNotificationSync);
     }

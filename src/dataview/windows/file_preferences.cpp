@@ -65,8 +65,8 @@ void PathViewer::fill(t_jdataview* table)
         jcolumn_setlabel(column, gensym_tr(c.label));
         jcolumn_setwidth(column, c.width);
         jcolumn_setsortable(column, 0);
-        jcolumn_setvaluemsg(column, gensym("setcellvalue"), nullptr, nullptr);
-        jcolumn_setrowcomponentmsg(column, gensym("getcellcomponent"));
+        jcolumn_setvaluemsg(column, sym::setcellvalue, nullptr, nullptr);
+        jcolumn_setrowcomponentmsg(column, sym::getcellcomponent);
     }
 }
 

@@ -362,6 +362,6 @@ void wiretap_initclass()
     kiv::Class<TapController>("tapcontroller", sym::nobox)
         .raw<&TapController::notify>("notify")
         .on<&TapController::view_hidden>(to_view_owner::patcherview_invis);
-    gensym("tapcontroller_show")->thing = reinterpret_cast<t_object*>(tapcontroller_show);
+    sym::tapcontroller_show->thing = reinterpret_cast<t_object*>(tapcontroller_show);
     preferences_define("tapwindow_rect", "atom", "Wiretap Window Location", "rect", "Windows", 0, get_rect, set_rect, 0);
 }

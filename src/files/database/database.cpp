@@ -138,7 +138,7 @@ bool place_for(int32_t argc, const t_atom* argv, FilePlace& place)
 void pathcache_new()
 {
     pathcache_wait();
-    if (!is_database_enabled || db_open(gensym("__kiv5db__"), nullptr, &database) != 0)
+    if (!is_database_enabled || db_open(sym::kiv5db, nullptr, &database) != 0)
         return;
     if (make_missing_tables() == 0)
         pathcache_update();
@@ -220,7 +220,7 @@ void pathcache_addinternal(int32_t argc, const t_atom* argv)
 {
     if (!is_database_enabled || argc < 1)
         return;
-    auto atoms = atoms_of(gensym("internal"), argv[0]);
+    auto atoms = atoms_of(sym::internal, argv[0]);
     pathcache_addvirtual(2, atoms.data());
 }
 
@@ -294,13 +294,13 @@ void pathcache_exportmetadata(int32_t argc, const t_atom* argv)
     for (auto& row : rows_of("SELECT name, class, data FROM metadata JOIN objects ON object_id_ext = object_id "
                              "ORDER BY metadata_id")) {
         auto* entry = dictionary_new();
-        dictionary_appendstring(entry, gensym("name"), row[0].c_str());
-        dictionary_appendstring(entry, gensym("class"), row[1].c_str());
-        dictionary_appendstring(entry, gensym("data"), row[2].c_str());
+        dictionary_appendstring(entry, sym::name, row[0].c_str());
+        dictionary_appendstring(entry, sym::class_, row[1].c_str());
+        dictionary_appendstring(entry, sym::data, row[2].c_str());
         entries.push_back(as_atom(entry));
     }
     auto* d = dictionary_new();
-    dictionary_appendatoms(d, gensym("metadata"), int32_t(entries.size()), entries.data());
+    dictionary_appendatoms(d, sym::metadata, int32_t(entries.size()), entries.data());
     if (int32_t result = write_over_its_like(place, d, "metadata"); result != 0)
         error("error %d writing %s", result, place.name.c_str());
     object_free(d);
@@ -314,15 +314,14 @@ void pathcache_importmetadata(int32_t argc, const t_atom* argv)
         return;
     int32_t count = 0;
     t_atom* entries = nullptr;
-    dictionary_getatoms(d, gensym("metadata"), &count, &entries);
+    dictionary_getatoms(d, sym::metadata, &count, &entries);
     for (auto& entry : std::span(entries, size_t(count))) {
         if (!atomisdictionary(&entry))
             continue;
         auto* values = static_cast<t_dictionary*>(entry.o);
         t_atom atoms[3] {};
-        if (dictionary_getatom(values, gensym("name"), &atoms[0]) == 0
-            && dictionary_getatom(values, gensym("class"), &atoms[1]) == 0
-            && dictionary_getatom(values, gensym("data"), &atoms[2]) == 0)
+        if (dictionary_getatom(values, sym::name, &atoms[0]) == 0 && dictionary_getatom(values, sym::class_, &atoms[1]) == 0
+            && dictionary_getatom(values, sym::data, &atoms[2]) == 0)
             pathcache_addobjectmetadata(3, atoms);
     }
     object_free(d);
@@ -331,7 +330,7 @@ void pathcache_importmetadata(int32_t argc, const t_atom* argv)
 void pathcache_setlog(int32_t argc, const t_atom* argv)
 {
     if (database)
-        object_attr_setlong(database, gensym("log"), argc > 0 ? atom_getlong(argv) : 1);
+        object_attr_setlong(database, sym::log, argc > 0 ? atom_getlong(argv) : 1);
 }
 
 void pathcache_dumptables(int32_t argc, const t_atom* argv)
@@ -393,10 +392,10 @@ t_dictionary* search_results(const std::string& query)
         std::vector<t_atom> entries;
         for (auto& row : rows) {
             auto* entry = dictionary_new();
-            dictionary_appendstring(entry, gensym("name"), row[0].c_str());
-            dictionary_appendstring(entry, gensym("filename"), row[1].c_str());
-            dictionary_appendstring(entry, gensym("text"), std::strcmp(role, "helpfile") == 0 ? "" : row[2].c_str());
-            dictionary_appendstring(entry, gensym("title"), row[3].c_str());
+            dictionary_appendstring(entry, sym::name, row[0].c_str());
+            dictionary_appendstring(entry, sym::filename, row[1].c_str());
+            dictionary_appendstring(entry, sym::text, std::strcmp(role, "helpfile") == 0 ? "" : row[2].c_str());
+            dictionary_appendstring(entry, sym::title, row[3].c_str());
             entries.push_back(as_atom(entry));
         }
         if (!entries.empty())
@@ -425,7 +424,7 @@ int32_t pathcache_dbsearch(void*, void*, int32_t argc, const t_atom* argv)
         return 0;
     }
     auto* d = dictionary_new();
-    dictionary_appenddictionary(d, gensym("results"), results);
+    dictionary_appenddictionary(d, sym::results, results);
     if (int32_t result = write_over_its_like(place, d, "results"); result != 0)
         error("error with db.search: %s - error %d creating temp file", place.name.c_str(), result);
     object_free(d);

@@ -59,10 +59,10 @@ int32_t db_open(t_symbol* database, const char* file_name, t_object** slot)
     if (file_name) {
         char conformed[name_size];
         path_nameconform(file_name, conformed, 1, 1);
-        for (auto& a : atoms_of(gensym("@rambased"), 1, gensym("@filename"), gensym(conformed)))
+        for (auto& a : atoms_of(sym::at_rambased, 1, sym::at_filename, gensym(conformed)))
             arguments.append(a);
     }
-    for (auto& a : atoms_of(gensym("@db"), database))
+    for (auto& a : atoms_of(sym::at_db, database))
         arguments.append(a);
     *slot = static_cast<t_object*>(object_new_typed(sym::nobox, sym::sqlite, arguments.size(), arguments.data()));
     return *slot ? 0 : -1;

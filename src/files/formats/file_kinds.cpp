@@ -79,14 +79,14 @@ int32_t filekind_forfile(const char* name, uint32_t type, t_symbol** kind) noexc
         if (type == kiv::file_type("JSON") && !may_be_program(name))      // what the contents show is data, and no patcher
             std::erase_if(rows, [](auto* f) { return may_be_program(f->suffix->name); });
     }
-    *kind = rows.empty() ? gensym("file") : rows.front()->kind;
+    *kind = rows.empty() ? sym::file : rows.front()->kind;
     return rows.empty() ? -1 : 0;
 }
 
 int32_t filekind_getname(const char* name, t_pathid path, t_symbol** kind) noexcept
 {
     if (is_reference_page(name)) {
-        *kind = gensym("reffile");
+        *kind = sym::reffile;
         return 0;
     }
     auto full_name = existing_name_in(path, name);

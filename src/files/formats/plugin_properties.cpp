@@ -11,6 +11,7 @@
 #include <unordered_map>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "files/markup/json.h"
 #include "files/paths/names.h"
@@ -51,7 +52,7 @@ void take(t_dictionary* d, Properties& properties)
     dictionary_freekeys(d, count, keys);
     int32_t argc = 0;
     t_atom* numbers = nullptr;
-    if (dictionary_getatoms(d, gensym("version"), &argc, &numbers) == 0)
+    if (dictionary_getatoms(d, sym::version, &argc, &numbers) == 0)
         for (size_t i = 0; i < std::min(size_t(argc), properties.version.size()); ++i)
             properties.version[i] = atom_getlong(&numbers[i]);
 }
@@ -119,7 +120,7 @@ t_symbol* versioninfo_getvalue(t_symbol* file_name, t_pathid path, t_symbol* key
 int32_t external_checkversion(t_pathid path, const char* file_name, const char* shown_name, bool posts)
 {
     auto* file = gensym(file_name);
-    auto* is_own = path != 0 ? versioninfo_getvalue(file, path, gensym("vandrelfactoryexternal")) : nullptr;
+    auto* is_own = path != 0 ? versioninfo_getvalue(file, path, sym::vandrelfactoryexternal) : nullptr;
     if (!is_own || std::strcmp(is_own->name, "yes") != 0)
         return 0;
     auto& [major, minor, fix] = properties_of(file, path).version;

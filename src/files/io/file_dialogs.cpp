@@ -122,7 +122,7 @@ void fileutils_write()
     for (auto& [key, name] : remembered) {
         t_symbol* type;
         fileformat_typetosym(key, &type);
-        textpreferences_add(text, "sss", gensym("setdialogpath"), gensym(name.c_str()), type);
+        textpreferences_add(text, "sss", sym::setdialogpath, gensym(name.c_str()), type);
     }
     textpreferences_close(text, file_name, folder);
 }

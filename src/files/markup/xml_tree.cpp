@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/text/atom_text.h"
 #include "files/markup/xml_text.h"
@@ -146,7 +147,7 @@ int32_t xmltree_node_appendchild(t_xmltree_node* parent, t_xmltree_node* child)
 
 void xmltree_node_setnodevalasstring(t_xmltree_node* x, const char* text)
 {
-    if (object_classname_compare(x, gensym("xmltree_element"))) {
+    if (object_classname_compare(x, sym::xmltree_element)) {
         for (auto* child : std::exchange(x->children, {})) {
             child->parent = nullptr;
             object_free(child);

@@ -114,7 +114,7 @@ t_symbol* read_choice()
     if (preferences_getfolder(nullptr, 0, &folder) != 0 || !path_fileexists(choice_file, folder)
         || dictionary_read(choice_file, folder, &file) != 0)
         return nullptr;
-    dictionary_getsym(file, gensym("current_translation"), &choice);
+    dictionary_getsym(file, sym::current_translation, &choice);
     object_free(file);
     return choice;
 }
@@ -125,7 +125,7 @@ void write_choice()
     if (preferences_getfolder(nullptr, 1, &folder) != 0)
         return;
     auto* file = dictionary_new();
-    dictionary_appendsym(file, gensym("current_translation"), chosen);
+    dictionary_appendsym(file, sym::current_translation, chosen);
     dictionary_write(file, choice_file, folder);
     object_free(file);
 }
@@ -169,7 +169,7 @@ void translation_init()
     chosen = gensym(english);
     find_installed();
     auto* choice = read_choice();
-    if (!choice || names(choice, gensym("en")))
+    if (!choice || names(choice, sym::en))
         return;
     in_use = find(choice);
     if (!in_use)
@@ -197,7 +197,7 @@ void translation_initpaths()
 
 void translation_choose(t_symbol* name)
 {
-    if (name == sym::empty || names(name, gensym("en")))
+    if (name == sym::empty || names(name, sym::en))
         name = gensym(english);
     else if (!find(name))
         return error("%s: no such translation", name->name);

@@ -2,6 +2,7 @@
 
 #include <kiv/preferences.h>
 
+#include "core/atoms/known_symbols.h"
 #include "system/system.h"
 
 static constexpr const char* file_name = "kivboxcolors.txt";
@@ -13,8 +14,7 @@ static void save(const RGBColor colors[16])
         return;
     auto* text = textpreferences_open();
     for (int32_t i = 0; i < 16; ++i)
-        textpreferences_add(
-            text, "slllll", gensym("boxcolor"), i, colors[i].red >> 8, colors[i].green >> 8, colors[i].blue >> 8, 0);
+        textpreferences_add(text, "slllll", sym::boxcolor, i, colors[i].red >> 8, colors[i].green >> 8, colors[i].blue >> 8, 0);
     textpreferences_close(text, file_name, folder);
 }
 

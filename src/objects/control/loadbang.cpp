@@ -49,7 +49,7 @@ void loadbang_initclass()
                   .raw<&Loaded::bang>("dblclick")
                   .raw<&Loaded::assist>("assist")
                   .get();
-    object_addattr_parse(class_getmethod_object(c, gensym("dblclick")), "label", sym::symbol, 0, "Retrigger");
+    object_addattr_parse(class_getmethod_object(c, sym::dblclick), "label", sym::symbol, 0, "Retrigger");
     kiv::Class<Closed>("closebang").on<&Closed::bang>("closebang").on<&Closed::bang>("bang").raw<&Closed::assist>("assist");
     kiv::Class<Freed>("freebang").raw<&Freed::bang>("freebang").raw<&Freed::assist>("assist");
 }

@@ -55,13 +55,13 @@ public:
     // For the old text format, whose lines speak to "#Q" until "end".
     void save(t_binbuf* text)
     {
-        binbuf_vinsert(text, "ss", sym::hash_N, gensym("thispatcher"));
+        binbuf_vinsert(text, "ss", sym::hash_N, sym::thispatcher);
         if (m_saves_window) {
             if (is_patcher(m_patcher))
                 static_cast<t_jpatcher*>(m_patcher)->save_window(text, sym::hash_Q);
             binbuf_vinsert(text, "ssl", sym::hash_Q, sym::savewindow, 1);
         }
-        binbuf_vinsert(text, "ss", sym::hash_Q, gensym("end"));
+        binbuf_vinsert(text, "ss", sym::hash_Q, sym::end);
     }
 
 private:
@@ -75,8 +75,8 @@ private:
         if (!is_object(self->m_patcher))
             return;
         // The symbols lead to where the outlets are kept, not to the outlets.
-        Binding window(gensym("g_thispatcher_out"), reinterpret_cast<t_object*>(&self->m_window_out));
-        Binding path(gensym("g_thispatcher_out2"), reinterpret_cast<t_object*>(&self->m_path_out));
+        Binding window(sym::g_thispatcher_out, reinterpret_cast<t_object*>(&self->m_window_out));
+        Binding path(sym::g_thispatcher_out2, reinterpret_cast<t_object*>(&self->m_path_out));
         if (auto* entry = find_entry(self->m_patcher, selector, true))      // unknown words are ignored
             typedmess_callmethod(argv, argc, entry, selector, self->m_patcher);
     }
@@ -101,7 +101,7 @@ public:
 
     void open(t_symbol*, kiv::Atoms) { send_to_subpatchers(sym::dblclick); }
     void close(t_symbol*, kiv::Atoms) { send_to_subpatchers(sym::wclose); }
-    void enable(int32_t is_on, kiv::Optional<int32_t> also_inside) { send_to_subpatchers(gensym("setrock"), is_on, also_inside); }
+    void enable(int32_t is_on, kiv::Optional<int32_t> also_inside) { send_to_subpatchers(sym::setrock, is_on, also_inside); }
 
     void load(t_symbol* how, kiv::Atoms atoms)
     {
@@ -109,8 +109,7 @@ public:
             this,
             [](void*, t_symbol* how, int32_t argc, t_atom* argv) {
                 if (argc > 0 && argv->type == ATOM_SYMBOL)
-                    patcher_hooks.load_named(
-                        argv->s->name, argc - 1, argv + 1, how != gensym("shroud"), how == gensym("loadunique"));
+                    patcher_hooks.load_named(argv->s->name, argc - 1, argv + 1, how != sym::shroud, how == sym::loadunique);
             },
             how, int32_t(atoms.size()), atoms.data());
     }

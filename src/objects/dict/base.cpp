@@ -353,7 +353,7 @@ bool t_dict::find_coll(t_symbol* coll, t_coll_data*& data)
     data = reinterpret_cast<t_coll_data*>(coll->thing);
     if (!data)
         object_error(this, "%s is not an object reference", coll->name);
-    else if (!object_classname_compare(data, gensym("colldata")) || data->name != coll)
+    else if (!object_classname_compare(data, sym::colldata) || data->name != coll)
         object_error(this, "%s is not a valid coll reference", coll->name);
     else
         return true;

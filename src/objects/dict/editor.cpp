@@ -44,21 +44,15 @@ void t_dict::edit()
     editor = static_cast<t_object*>(object_new(sym::nobox, sym::jed, static_cast<t_object*>(this), 0));
     if (!editor)
         return;
-    static auto* title = gensym("Dictionary Editor");
-    object_attr_setsym(editor, sym::title, title);
-    static auto* scratch = gensym("scratch");
-    object_attr_setchar(editor, scratch, 1);
+    object_attr_setsym(editor, sym::title, sym::dictionary_editor_title);
+    object_attr_setchar(editor, sym::scratch, 1);
     if (auto text = json_of(reference().get()); !text.empty())
         to_text_window::settext(editor, text.c_str(), sym::utf_8);
     m_settled_text = text_in(editor);
     object_attach_byptr_register(this, editor, sym::nobox);
 }
 
-void t_dict::editor_syntax(t_symbol** syntax, t_object*)
-{
-    static auto* script = gensym(".js");
-    *syntax = script;
-}
+void t_dict::editor_syntax(t_symbol** syntax, t_object*) { *syntax = sym::suffix_js; }
 
 // The contents of an embedded dictionary belong to the document, and so does what is typed into them.
 void t_dict::mark_documents()
@@ -144,7 +138,6 @@ void t_dict::editor_closed(t_handle text, int32_t, t_object*)
     if (!std::exchange(editor, nullptr))
         return;
     take_text_or_tell(text->data);
-    static auto* editor_closed = gensym("editor_closed");
-    object_notify(this, editor_closed, name());
+    object_notify(this, sym::editor_closed, name());
     notify_modified();
 }

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/atoms/known_symbols.h"
 #include "core/containers/hashtab.h"
 #include "params/hub/hub.h"
 #include "params/model/box_attributes.h"
@@ -40,7 +41,7 @@ void make_parameter_registry(t_param_hub* hub)
         hashtab_flags(*table, OBJPTR_DATA);
     }
     auto* name = registry_name(hub->patcher);
-    object_register(gensym("\"parameter\""), name, hub->registry);
+    object_register(sym::quoted_parameter, name, hub->registry);
     object_obex_storeflags(hub->patcher, sym::_parameter_hash, hub->registry, OBJPTR_DATA);
     name->thing = hub->reverse_registry;
 }

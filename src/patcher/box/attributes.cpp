@@ -282,9 +282,9 @@ static int32_t get_droprole(t_jbox* b, t_attribute*, int32_t* argc, t_atom** arg
     auto* x = object_of(b);
     bool is_locked = b->dropview ? object_attr_getchar(b->dropview, sym::locked) : b->patcher->locked;
     if (is_locked)
-        return object_attr_getvalueof(x, gensym("droprole_locked"), argc, argv);
+        return object_attr_getvalueof(x, sym::droprole_locked, argc, argv);
     ReceivedAtoms roles;
-    object_attr_getvalueof(x, gensym("droprole_unlocked"), &roles.argc, &roles.argv);
+    object_attr_getvalueof(x, sym::droprole_unlocked, &roles.argc, &roles.argv);
     AtomList all;
     all.append(as_atom(sym::box));
     all.append(roles.argc, roles.argv);
@@ -388,7 +388,7 @@ void add_box_attributes(t_class* given, int32_t flags)
     c.attribute<previous_object>("prevobject", TOLD).about(internal);
     c.attribute<&t_jbox::varname, set_varname>("varname", USUAL)
         .about({ .label = "Scripting Name", .category = "Name", .style = "filtertext", .marks = "jboxattr unique" });
-    t_atom separators = as_atom(gensym(".:"));
+    t_atom separators = as_atom(sym::dot_colon);
     class_attr_addattr_atoms(given, sym::varname, "filterval", sym::symbol, 0, 1, &separators);
     c.attribute<&t_jbox::id>("id", TOLD).about({ .label = "Object ID", .style = "text", .marks = "jboxattr save invisible" });
     c.attribute<&t_jbox::canhilite>("canhilite", TOLD).about(internal);

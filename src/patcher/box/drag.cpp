@@ -358,8 +358,8 @@ t_jbox* drop_message(t_object*, t_jdrag* drag, int32_t index, void* view)
 t_jbox* drop_attribute(t_object*, t_jdrag* drag, int32_t index, void* view)
 {
     auto* d = dictionary_new();
-    dictionary_appendsym(d, sym::kivclass, gensym("attrui"));
-    dictionary_appendsym(d, gensym("attr"), gensym(jdrag_getitemstring(drag, index, 0, 0)));
+    dictionary_appendsym(d, sym::kivclass, sym::attrui);
+    dictionary_appendsym(d, sym::attr, gensym(jdrag_getitemstring(drag, index, 0, 0)));
     auto* made = jdrag_createobject(drag, view, d, index);
     object_free(d);
     return made;

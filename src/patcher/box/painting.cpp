@@ -16,8 +16,7 @@
 static t_jfont* font_for_label(const char* label, t_rect box)
 {
     auto* program = sym::kiv->thing;
-    auto* name =
-        object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : gensym("Arial");
+    auto* name = object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : sym::Arial;
     for (double size = 24; size >= 10; --size) {
         auto* font = jfont_create(name->name, 0, 0, size);
         double width, height;

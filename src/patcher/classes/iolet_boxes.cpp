@@ -143,7 +143,7 @@ public:
             .template on<&IoletBox::draw_parameters>(to_box::getdrawparams)
             .template on<&IoletBox::save>(to_box::jsave)
             .template raw<read_old_arguments>("stdargs");
-        object_addattr_parse(class_getmethod_object(c.get(), gensym("dblclick")), "label", sym::symbol, 0, "\"Open Parent\"");
+        object_addattr_parse(class_getmethod_object(c.get(), sym::dblclick), "label", sym::symbol, 0, "\"Open Parent\"");
         t_atom one = as_atom(1);
         for (auto [mark, value] : { std::pair("style", sym::text_onesymbol), { "label", gensym_tr("Comment") },
                  { "category", gensym_tr("Behavior") } }) {

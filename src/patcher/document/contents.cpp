@@ -26,19 +26,6 @@
 
 namespace {
 
-struct Names {
-    t_symbol* getcontents = gensym("getcontents");
-    t_symbol* setcontents = gensym("setcontents");
-    t_symbol* getcontentsize = gensym("getcontentsize");
-    t_symbol* number = gensym("number");      // of an abstraction, in its contents, and so is the next
-    t_symbol* is_edited = gensym("is_edited");
-};
-const Names& names()
-{
-    static Names made;
-    return made;
-}
-
 // Null when there is none. A method of that name for users' messages is something else.
 t_method method_for_code(t_object* x, t_symbol* selector)
 {
@@ -132,7 +119,7 @@ int32_t ContentsToCome::abstraction_number()
 {
     int32_t number = 0;
     if (CopyingBoxes::origin() == CopyingBoxes::HISTORY && object_classname_compare(s_innermost, sym::dictionary))
-        dictionary_getlong(static_cast<t_dictionary*>(s_innermost), names().number, &number);
+        dictionary_getlong(static_cast<t_dictionary*>(s_innermost), sym::number, &number);
     return number;
 }
 
@@ -142,9 +129,9 @@ int32_t contents_around_start() noexcept { return ContentsAroundStart::is_open()
 t_object* contents_of(t_jbox* b)
 {
     auto* x = object_of(b);
-    auto get = method_for_code(x, names().getcontents);
+    auto get = method_for_code(x, sym::getcontents);
     auto* contents = get ? reinterpret_cast<t_object*>(kiv::call(get, x)) : nullptr;
-    auto size = method_for_code(contents, names().getcontentsize);
+    auto size = method_for_code(contents, sym::getcontentsize);
     const void* whose = contents;
     int64_t bytes = size ? kiv::call(size, contents, &whose) : 0;
     return bytes > 0 && !ContentsAroundStart::is_open() ? kiv::make<LargeContents>(contents, whose, bytes) : contents;
@@ -155,7 +142,7 @@ void set_contents(t_jbox* b, t_object* contents)
     if (object_class(contents) == kiv::class_of<LargeContents>)
         contents = static_cast<LargeContents*>(contents)->contents();
     auto* x = object_of(b);
-    if (auto set = method_for_code(x, names().setcontents); set && is_object(contents))
+    if (auto set = method_for_code(x, sym::setcontents); set && is_object(contents))
         kiv::call(set, x, contents);
 }
 
@@ -210,10 +197,10 @@ static t_object* contents_of_patcher(t_jpatcher* p)
 {
     auto* d = dictionary_new();
     if (p->is_abstraction && !p->arguments.empty())
-        dictionary_appendlong(d, names().number, atom_getlong(&p->arguments[0]));
+        dictionary_appendlong(d, sym::number, atom_getlong(&p->arguments[0]));
     if (p->is_abstraction && !ContentsAroundStart::is_open()) {
         dictionary_appenddictionary(d, sym::patcher, document_of(p));
-        dictionary_appendlong(d, names().is_edited, p->dirty || p->was_restored);
+        dictionary_appendlong(d, sym::is_edited, p->dirty || p->was_restored);
         dictionary_appendsym(d, sym::modificationdate, date_of_file(p));
     }
     auto* boxes = dictionary_new();
@@ -238,7 +225,7 @@ void bring_back_boxes(t_jpatcher* p, t_object* contents)
     auto* document = dictionary_in(d, sym::patcher);
     int32_t is_edited = 0;
     t_symbol* date = nullptr;
-    dictionary_getlong(d, names().is_edited, &is_edited);
+    dictionary_getlong(d, sym::is_edited, &is_edited);
     dictionary_getsym(d, sym::modificationdate, &date);
     if (!document || has_its_boxes_back(p) || (!is_edited && date != date_of_file(p)))
         return;

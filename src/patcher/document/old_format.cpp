@@ -291,9 +291,9 @@ static void add_cord_with_corners(t_jpatcher* p, t_symbol*, int32_t argc, t_atom
 bool take_old_window_message(t_jpatcher* p, kiv::Atoms words)
 {
     auto* what = words.empty() ? sym::empty : atom_getsym(&words[0]);
-    if (what == gensym("linecount"))
+    if (what == sym::linecount)
         return true;
-    if (what != gensym("setfont") || words.size() < 2)
+    if (what != sym::setfont || words.size() < 2)
         return false;
     p->default_fontname = atom_getsym(&words[1]);
     if (double size = words.size() > 2 ? atom_getfloat(&words[2]) : 0; size >= 4)

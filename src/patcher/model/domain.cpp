@@ -30,11 +30,9 @@ struct ClassFactory : kiv::Object {
     t_patcherdomain_maker maker;
 };
 
-t_symbol* factories() { return gensym("jpatcher_classfactory"); }
-
 ClassFactory* factory_of(t_symbol* name_space)
 {
-    return static_cast<ClassFactory*>(static_cast<t_object*>(object_findregistered(factories(), name_space)));
+    return static_cast<ClassFactory*>(static_cast<t_object*>(object_findregistered(sym::jpatcher_classfactory, name_space)));
 }
 
 }
@@ -52,7 +50,7 @@ t_object* make_in_domain(t_symbol* name_space, t_symbol* name, std::span<t_atom>
 t_class* patcherdomain_namespace_init(t_symbol* name_space, t_patcherdomain_maker maker) noexcept
 {
     if (maker && !factory_of(name_space))
-        object_register(factories(), name_space, ClassFactory::create(name_space, maker));
+        object_register(sym::jpatcher_classfactory, name_space, ClassFactory::create(name_space, maker));
     if (!class_findbyname(name_space, sym::newobj))
         for (auto* name : { sym::newobj, sym::comment })
             class_copy(sym::box, name, name_space, name);

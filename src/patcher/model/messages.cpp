@@ -442,9 +442,8 @@ static void write_nothing(t_jpatcher*, t_symbol*, int32_t, t_atom*) { }         
 static void describe_iolet(t_jpatcher* p, t_object*, int32_t kind, int32_t index, char* text)
 {
     auto* wanted = kind == 1 ? sym::inlet : sym::outlet;
-    static auto* getindex = gensym("getindex");
     for (auto* b : p->boxes())
-        if (object_classname(b) == wanted && object_method(b, getindex) == index + 1) {
+        if (object_classname(b) == wanted && object_method(b, sym::getindex) == index + 1) {
             if (object_attr_getsym(b, sym::comment) != sym::empty)
                 object_method(b, sym::assist, b, kind, 0, text);
             return;

@@ -24,7 +24,7 @@
 #include "system/events/main_queue.h"
 
 t_jpatcher::t_jpatcher()
-    : default_fontname(gensym("Arial"))
+    : default_fontname(sym::Arial)
 {
 }
 

@@ -66,7 +66,7 @@ static void read_definitions(Defaults* defaults)
             t_dictionary* file = nullptr;
             if (dictionary_read(name.c_str(), folder, &file) != 0 || !file)
                 continue;
-            for (auto& atom : entry_atoms(file, gensym("definitions")))
+            for (auto& atom : entry_atoms(file, sym::definitions))
                 if (atomisdictionary(&atom))
                     define_from(defaults, reinterpret_cast<t_dictionary*>(atom.o));
             object_free(file);
@@ -102,7 +102,7 @@ void Defaults::dump_class(t_symbol* name, kiv::Optional<t_symbol*> name_space)
         },
         &add);
     auto* file = dictionary_new();
-    dictionary_appendatoms(file, gensym("definitions"), definitions.size(), definitions.data());
+    dictionary_appendatoms(file, sym::definitions, definitions.size(), definitions.data());
     auto file_name = std::string(c->name->name) + ".kivdefines";
     if (int32_t result = dictionary_write(file, file_name.c_str(), folders[0]))
         error("error %d writing %s", result, file_name.c_str());

@@ -102,7 +102,7 @@ static int32_t set_default(Defaults* d, t_attribute* a, int32_t argc, t_atom* ar
 
 // ---- defining -------------------------------------------------------------------------------------------------------
 
-static t_symbol* category_of(t_symbol* class_name) { return class_name == sym::jpatcher ? gensym("Patcher") : class_name; }
+static t_symbol* category_of(t_symbol* class_name) { return class_name == sym::jpatcher ? sym::Patcher : class_name; }
 
 static void describe(t_attribute* a, const char* name, t_atom value)
 {
@@ -159,7 +159,7 @@ void defaults_defineattr(t_class* c, t_attribute* attribute)
     auto usual = entry_atoms(dictionary_prototypefromclass(c), attribute->name);
     if (object_attr_get(d, name))
         return d->complete(name, c, attribute, usual);
-    if (object_attr_getlong(attribute, gensym("nodefaultname")))
+    if (object_attr_getlong(attribute, sym::nodefaultname))
         return;
     auto symbol_in = [&](t_symbol* key) {
         return object_attr_get(attribute, key) ? object_attr_getsym(attribute, key) : sym::empty;
@@ -309,7 +309,7 @@ static t_word is_common(t_object* x, t_symbol* name)
 }
 static AttributeFilter common_tab_filter(Defaults*) { return is_common; }
 static t_symbol* class_name(Defaults*) { return sym::defaults; }
-static t_symbol* toolbar(Defaults*) { return gensym("defaultswindow"); }
+static t_symbol* toolbar(Defaults*) { return sym::defaultswindow; }
 static t_word tab_height() { return 30; }
 static const char* tab_extras() { return "@scrollmode 1 @tabcolor 0.9 0.9 0.9 1."; }
 static void inspector_color(t_object*, t_jrgba* color) { *color = { 0.9, 0.9, 0.9, 1 }; }
@@ -318,7 +318,7 @@ static void inspector_rect(t_object*, t_rect* rect)
     rect->width = 500;
     rect->height = 400;
 }
-static void customize(t_object*, t_object* inspector) { object_attr_setlong(inspector, gensym("name_width"), 240); }
+static void customize(t_object*, t_object* inspector) { object_attr_setlong(inspector, sym::name_width, 240); }
 static void pass_to_kiv(Defaults*, t_symbol* selector, int32_t argc, t_atom* argv)
 {
     object_method_typed(sym::kiv->thing, selector, argc, argv, nullptr);

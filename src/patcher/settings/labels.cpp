@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "core/atoms/known_symbols.h"
 #include "files/preferences/languages.h"
 #include "patcher/settings/interface_file.h"
 
@@ -17,7 +18,7 @@ int32_t localize_readfile(t_pathid folder)
     if (!path_fileexists(name, folder))
         return -1;
     int32_t result = dictionary_read(name, folder, &file);
-    each_dictionary(file, gensym("kivelements"), [](t_dictionary* c) {
+    each_dictionary(file, sym::kivelements, [](t_dictionary* c) {
         if (!dictionary_hasentry(c, sym::class_))
             return;
         auto& elements = labels[symbol_in(c, sym::class_)];

@@ -24,9 +24,6 @@ struct Entry {
 
 using Histories = std::map<t_symbol*, std::vector<Entry>>;
 
-t_symbol* othertext() { return gensym("othertext"); }
-t_symbol* date_key() { return gensym("date"); }
-
 // Seconds of local time since the beginning of 1904.
 uint32_t now()
 {
@@ -59,8 +56,8 @@ Histories read()
             if (!atomisdictionary(&atom))
                 continue;
             auto* d = reinterpret_cast<t_dictionary*>(atom.o);
-            auto date = entry_atoms(d, date_key());
-            histories[keys[i]].push_back({ symbol_in(d, sym::text), symbol_in(d, sym::kind), symbol_in(d, othertext()),
+            auto date = entry_atoms(d, sym::date);
+            histories[keys[i]].push_back({ symbol_in(d, sym::text), symbol_in(d, sym::kind), symbol_in(d, sym::othertext),
                 date.empty() ? 0 : uint32_t(atom_getlong(date.data())) });
         }
     dictionary_freekeys(file, count, keys);
@@ -82,8 +79,8 @@ t_dictionary* as_dictionary(const Entry& entry)
     auto* d = dictionary_new();
     dictionary_appendsym(d, sym::kind, entry.kind);
     if (entry.other_text != sym::empty)
-        dictionary_appendsym(d, othertext(), entry.other_text);
-    dictionary_appendlong(d, date_key(), int32_t(entry.date));
+        dictionary_appendsym(d, sym::othertext, entry.other_text);
+    dictionary_appendlong(d, sym::date, int32_t(entry.date));
     dictionary_appendsym(d, sym::text, entry.text);
     return d;
 }

@@ -305,23 +305,11 @@ void BoxComponent::showFileDrag(bool is_over, t_symbol* message)
         object_method(x, message);
 }
 
-void BoxComponent::fileDragEnter(const juce::StringArray&, int, int)
-{
-    static auto* message = gensym("filedragenter");
-    showFileDrag(true, message);
-}
+void BoxComponent::fileDragEnter(const juce::StringArray&, int, int) { showFileDrag(true, sym::filedragenter); }
 
-void BoxComponent::fileDragMove(const juce::StringArray&, int, int)
-{
-    static auto* message = gensym("filedragmove");
-    showFileDrag(true, message);
-}
+void BoxComponent::fileDragMove(const juce::StringArray&, int, int) { showFileDrag(true, sym::filedragmove); }
 
-void BoxComponent::fileDragExit(const juce::StringArray&)
-{
-    static auto* message = gensym("filedragexit");
-    showFileDrag(false, message);
-}
+void BoxComponent::fileDragExit(const juce::StringArray&) { showFileDrag(false, sym::filedragexit); }
 
 void BoxComponent::filesDropped(const juce::StringArray& files, int x, int y)
 {

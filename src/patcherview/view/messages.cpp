@@ -131,7 +131,7 @@ bool forbid_close(View* v) { return v->patcher->view_count() < 2 && jpatcher_che
 // A window with tabs is closed by its first view.
 void close_window(View* v)
 {
-    if (v->window && object_attr_getobj(v->window, gensym("assoc")) == v)
+    if (v->window && object_attr_getobj(v->window, sym::assoc) == v)
         object_method_typed(v->window, sym::close, 0, nullptr, nullptr);
 }
 

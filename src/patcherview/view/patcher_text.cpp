@@ -90,7 +90,7 @@ struct PatcherText : kiv::Object {
             forget_changes(patcher);
     }
     void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
-    void syntax(t_symbol** answer, t_object*) { *answer = gensym(".js"); }
+    void syntax(t_symbol** answer, t_object*) { *answer = sym::suffix_js; }
     int32_t extension(char* answer)
     {
         std::strcpy(answer, ".kivpat");

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/atoms/known_symbols.h"
 #include "core/text/lower_case.h"
 
 namespace {
@@ -121,7 +122,7 @@ void fontinfo_add(int16_t number, t_symbol* name) { fonts().add(number, name); }
 t_symbol* fontinfo_getname(int16_t number) noexcept
 {
     auto* name = fontinfo_find(number);
-    return name ? name : gensym("Arial");
+    return name ? name : sym::Arial;
 }
 
 int32_t fontinfo_getnumber(t_symbol* font) noexcept

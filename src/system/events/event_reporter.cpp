@@ -51,7 +51,7 @@ public:
     {
         t_atom atoms[6];
         for (auto& a : atoms)
-            atom_setsym(&a, gensym("<none>"));
+            atom_setsym(&a, sym::none_mark);
         atom_setlong(&atoms[2], 0);
         if (auto* context = eventcontext_get())
             describe(*context, atoms);

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "core/atoms/atom.h"
+#include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
@@ -64,7 +65,7 @@ private:
     void set_inside_bar(kiv::Atoms atoms);
     void set_dirty(kiv::Atoms atoms);
 
-    t_symbol* m_syntax = gensym(".js");
+    t_symbol* m_syntax = sym::suffix_js;
     int32_t m_margin = 4;
     int32_t m_insidebar = 0;
     char m_dirty = 0;

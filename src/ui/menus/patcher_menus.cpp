@@ -35,8 +35,7 @@ Menu menu_of(const std::vector<std::string>& items, const char* checks = nullptr
 void use_system_font(t_jpopupmenu* menu, double size)
 {
     auto* program = sym::kiv->thing;
-    auto* name =
-        object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : gensym("Arial");
+    auto* name = object_attr_get(program, sym::system_fontname) ? object_attr_getsym(program, sym::system_fontname) : sym::Arial;
     auto* font = jfont_create(name->name, 0, 0, size);
     jpopupmenu_setfont(menu, font);
     jfont_destroy(font);

@@ -161,8 +161,7 @@ MyBubbleMessageComponent::~MyBubbleMessageComponent()
 static juce::Colour text_color()
 {
     t_jrgba color { 1, 1, 1, 1 };
-    static t_symbol* preference = gensym("assistance_textcolor");
-    object_attr_getjrgba(sym::kiv->thing, preference, &color);
+    object_attr_getjrgba(sym::kiv->thing, sym::assistance_textcolor, &color);
     return color_of(color);
 }
 
