@@ -21,13 +21,10 @@ public:
 
     static inline PanelInterface panel;
 
-private:
-    bool open(const Configuration& configuration);
+    // What the engine sends (kiv/audiodriver.h).
     int32_t start();
     void stop();
     void reset();
-    std::optional<double> mixer_rate() { return m_session ? m_session->channel.mixer_rate() : std::nullopt; }
-
     void get_rate(float* rate) { *rate = float(sr); }
     void get_buffer_size(int32_t* size) { *size = vs; }
     void set_rate(int32_t* rate);
@@ -40,6 +37,10 @@ private:
     void get_option(int32_t index, int32_t* value);
     void describe_channel(int32_t index, int32_t is_input, t_audiochannel* channel);
     void save_preferences(t_binbuf* lines);
+
+private:
+    bool open(const Configuration& configuration);
+    std::optional<double> mixer_rate() { return m_session ? m_session->channel.mixer_rate() : std::nullopt; }
     void set_version(int32_t version);
 
     // Requests to the mixer's transport.

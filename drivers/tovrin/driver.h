@@ -27,13 +27,10 @@ public:
     explicit Driver(t_symbol* device_name);      // null for a placeholder
     void closed();
 
-private:
-    struct Latency {
-        std::atomic<int32_t> samples = 0;
-        std::atomic<double> milliseconds = 0;
-    };
-
-    // driver.cpp: the messages
+    // What the engine sends (kiv/audiodriver.h).
+    int32_t reset();
+    int32_t start();
+    void stop();
     void get_rate(float* rate) { *rate = float(sr); }
     void get_buffer_size(int32_t* size) { *size = vs; }
     void set_rate(int32_t* rate);
@@ -46,6 +43,14 @@ private:
     void get_option(int32_t index, int32_t* value);
     void describe_channel(int32_t index, int32_t is_input, t_audiochannel* channel);
     void save_preferences(t_binbuf* lines);
+
+private:
+    struct Latency {
+        std::atomic<int32_t> samples = 0;
+        std::atomic<double> milliseconds = 0;
+    };
+
+    // driver.cpp: the other messages
     void accept_version(int32_t) { request_restart(); }
     void set_clock_source(int32_t position);
     void set_output_limit(int32_t is_on) { m_output_limit = uint8_t(is_on); }
@@ -58,9 +63,6 @@ private:
     void request_restart();      // from any thread
 
     // opening.cpp: from a name to a running device, and back
-    int32_t reset();
-    int32_t start();
-    void stop();
     void close();
     int32_t initialise();
     int32_t load_device();

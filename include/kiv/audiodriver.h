@@ -27,6 +27,7 @@
 // and starts nothing that was off.
 #pragma once
 
+#include <kiv/box.h>
 #include <kiv/dsp.h>
 
 enum { AUDIODRIVER_MAX_NAMES = 64, AUDIODRIVER_MAX_CHOICES = 32 };
@@ -86,6 +87,26 @@ struct AudioDriver : t_audiodriver {
     AudioDriver(const AudioDriver&) = delete;
     static void* operator new(size_t) = delete;
 };
+
+// Names the messages of the engine, for a class that has a method for each.
+template<class Self> Members<Self> answer_engine(Class<Self>& c)
+{
+    return c.template raw<&Self::start>("start")
+        .template raw<&Self::stop>("stop")
+        .template raw<&Self::reset>("reset")
+        .template raw<&Self::get_rate>("getsr")
+        .template raw<&Self::get_buffer_size>("getvs")
+        .template raw<&Self::set_rate>("setsr")
+        .template raw<&Self::set_buffer_size>("setvs")
+        .template raw<&Self::list_rates>("srchoices")
+        .template raw<&Self::list_buffer_sizes>("vschoices")
+        .template raw<&Self::count_options>("numoptions")
+        .template raw<&Self::describe_option>("defoption")
+        .template raw<&Self::get_option>("getoption")
+        .template raw<&Self::describe_channel>("defchan")
+        .template raw<&Self::save_preferences>("saveprefs")
+        .template raw<&Self::list_devices>("driverinfo");
+}
 
 }
 #endif

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kiv/audiodriver.h>
+#include <kiv/binbuf.h>
 #include <kiv/box.h>
 
 #include <algorithm>
@@ -18,27 +19,16 @@ protected:
     static void set_up_driver(const char* name)
     {
         kiv::Class<Self> c(name, sym::nobox);
-        c.template raw<&Self::start>("start")
-            .template raw<&Self::stop>("stop")
-            .template raw<&Self::reset>("reset")
-            .template raw<&Self::set_rate>("setsr")
-            .template raw<&Self::set_buffer_size>("setvs")
-            .template raw<&Self::list_rates>("srchoices")
-            .template raw<&Self::list_buffer_sizes>("vschoices")
-            .template raw<&Self::list_devices>("driverinfo")
-            .template raw<&Self::describe_channel>("defchan")
-            .template raw<&Self::get_rate>("getsr")
-            .template raw<&Self::get_buffer_size>("getvs")
-            .template raw<&Self::count_options>("numoptions")
-            .template on<&Self::accept_version>("version");
-        for (auto* without_effect : { "defoption", "getoption", "saveprefs" })
-            c.template raw<method_false>(without_effect);
+        kiv::answer_engine(c).template on<&Self::accept_version>("version");
     }
 
 public:
     void get_rate(float* rate) { *rate = float(sr); }
     void get_buffer_size(int32_t* size) { *size = vs; }
     void count_options(int32_t* count) { *count = 0; }
+    void describe_option(int32_t, t_audiooption*) { }
+    void get_option(int32_t, int32_t*) { }
+    void save_preferences(t_binbuf*) { }
     void accept_version(int32_t) { }
 
     void set_buffer_size(int32_t* size) { *size = vs = std::clamp(*size, least_buffer, largest_buffer); }

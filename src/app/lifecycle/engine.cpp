@@ -11,13 +11,10 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "core/plugins/plugin.h"
+#include "files/paths/names.h"
 #include "files/paths/places.h"
 
-static std::string support_folder()
-{
-    auto program = program_file();
-    return program.substr(0, program.rfind('/')) + "/support";
-}
+static std::string support_folder() { return folder_of(program_file()) + "/support"; }
 
 void main_initsupportfolder()
 {

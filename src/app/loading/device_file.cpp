@@ -5,13 +5,13 @@
 #include <kiv/post.h>
 
 #include <cstring>
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "core/atoms/atom.h"
 #include "files/io/replacing.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 
 using kiv::file_type;
 
@@ -45,23 +45,6 @@ bool find_patcher(t_symbol* wanted, char* name, t_pathid* path)
     return put_name(name, wanted->name) && kiv::locate_file(name, path, &type, patcher_types) == 0;
 }
 
-std::optional<std::string> read_file(const char* name, t_pathid path, int64_t most)
-{
-    t_sysfile* file;
-    if (path_opensysfile(name, path, &file, 1) != 0)
-        return {};
-    int64_t size = 0;
-    std::string bytes;
-    bool is_read = sysfile_geteof64(file, &size) == 0 && size <= most;
-    if (is_read) {
-        bytes.resize(size_t(size));
-        auto count = uint32_t(size);
-        is_read = size == 0 || (sysfile_read(file, &count, bytes.data()) == 0 && count == size);
-    }
-    sysfile_close(file);
-    return is_read ? std::optional(std::move(bytes)) : std::nullopt;
-}
-
 std::string device_of(char kind, const std::string& patcher)
 {
     auto number = [](uint32_t value) {
@@ -71,17 +54,6 @@ std::string device_of(char kind, const std::string& patcher)
         return bytes;
     };
     return std::string(signature) + number(4) + std::string(4, kind) + "ptch" + number(uint32_t(patcher.size())) + patcher;
-}
-
-// An existing file stays until the new one is written completely.
-bool write_file(const char* name, t_pathid path, const std::string& bytes)
-{
-    t_sysfile* file;
-    if (!may_replace_file(name, path, signature) || path_createsysfile(name, path, file_type("akvd"), &file) != 0)
-        return false;
-    auto count = uint32_t(bytes.size());
-    bool is_written = sysfile_write(file, &count, bytes.data()) == 0 && count == bytes.size();
-    return sysfile_close(file) == 0 && is_written;
 }
 
 }
@@ -94,11 +66,12 @@ void kiv_makeakvd(t_symbol*, kiv::Atoms atoms)
     t_pathid path = 0;
     if (!find_patcher(request.name, name, &path))
         return;
-    auto patcher = read_file(name, path, INT32_MAX - header_size);
-    if (!patcher || patcher->empty())
+    std::string patcher;
+    if (read_file(name, path, patcher) != 0 || patcher.empty() || int64_t(patcher.size()) > INT32_MAX - header_size)
         return;
     std::string_view whole = name;
     auto device_name = std::string(whole.substr(0, whole.size() - suffix_of(whole).size())) + ".akvd";
-    if (!write_file(device_name.c_str(), path, device_of(request.kind, *patcher)))
+    if (!may_replace_file(device_name.c_str(), path, signature)
+        || write_file(device_name.c_str(), path, device_of(request.kind, patcher)) != 0)
         error("Could not open %s for writing", device_name.c_str());
 }

@@ -77,9 +77,8 @@ static void jinspector_setattrvalue(Inspectees objects, t_symbol* name, kiv::Ato
     for (auto* x : objects) {
         EventContext context(EVENTCONTEXT_UI, jpatcher_get_toppatcher(patcher_of(x)));
         if (auto* controller = is_patcher(x) ? controller_for(x) : nullptr) {
-            std::vector message { as_atom(name), as_atom(int32_t(value.size())) };
-            message.insert(message.end(), value.begin(), value.end());
-            controller->set_patcher_attribute(sym::setpatcherattr, message);
+            auto message = edits::setpatcherattr(name, value);
+            controller->set_patcher_attribute(message.name, message.atoms);
         } else {
             object_attr_setvalueof(x, name, int32_t(value.size()), value.data());
         }

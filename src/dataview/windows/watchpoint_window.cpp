@@ -102,11 +102,11 @@ std::string TapDisplay::text(t_symbol* column)
 void TapDisplay::set_info(const std::string& step, int32_t id, int32_t mode)
 {
     auto* controller = controller_of(wiretap->cord->patcher);
-    auto atoms = atoms_of(sym::wiretap_info, 2, id, mode, static_cast<t_object*>(wiretap->cord));
     if (!controller)
         return;
     Transaction transaction(controller, step);
-    controller->set_attribute(sym::setattr, atoms);
+    auto message = edits::setattr(sym::wiretap_info, atoms_of(id, mode), atoms_of(static_cast<t_object*>(wiretap->cord)));
+    controller->set_attribute(message.name, message.atoms);
 }
 
 void TapDisplay::open_history()

@@ -12,8 +12,6 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
-static std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
-
 static void report(const std::string& file, const char* verb, const std::string& folder, int reason = 0)
 {
     auto why = reason == 0 ? std::string() : std::string(" (") + std::strerror(reason) + ')';

@@ -12,7 +12,6 @@
 
 namespace {
 
-std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
 std::string name_of(const FoundFile& file) { return full_name_in(file.path, file.name); }
 
 }

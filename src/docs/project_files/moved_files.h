@@ -6,9 +6,11 @@
 #include <map>
 #include <string>
 
+#include "files/paths/names.h"
+
 class MovedFiles {
 public:
-    void add(const std::string& new_name) { ++m_counts[new_name.substr(0, new_name.rfind('/'))]; }
+    void add(const std::string& new_name) { ++m_counts[folder_of(new_name)]; }
 
     void tell() const
     {

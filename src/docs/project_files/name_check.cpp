@@ -19,8 +19,6 @@ namespace {
 
 constexpr uint32_t patcher_texts[] { kiv::file_type("JSON"), kiv::file_type("TEXT") };
 
-std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
-
 std::string base_of(std::string_view name)
 {
     auto key = name_key(last_component(name));

@@ -50,7 +50,7 @@ static bool is_file_or_link(const std::string& name)
     return std::filesystem::is_regular_file(name, failure) && (is_plain_file(name) || is_link(name));
 }
 
-static std::string folder_of(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
+static std::string folder_with_slash(const std::string& file) { return file.substr(0, file.rfind('/') + 1); }
 
 constexpr size_t longest_text = 4 << 20;      // but for patchers
 
@@ -81,10 +81,10 @@ static std::vector<std::string> full_names(const std::string& address, const Fol
 // Those in which the addresses of a page begin.
 static Folders folders_of_page(const std::string& page, std::string_view text)
 {
-    Folders folders { folder_of(page) };
+    Folders folders { folder_with_slash(page) };
     if (auto base = base_address_in(text); !base.empty())
-        for (auto& name : full_names(base, { folder_of(page) }))
-            folders.insert(folder_of(name));
+        for (auto& name : full_names(base, { folder_with_slash(page) }))
+            folders.insert(folder_with_slash(name));
     return folders;
 }
 
@@ -112,7 +112,7 @@ class PageSearch {
 public:
     PageSearch(const std::string& page, const std::string& root)
         : m_is_elsewhere(root.empty())
-        , m_limits(m_is_elsewhere ? folder_of(page) : root + '/')
+        , m_limits(m_is_elsewhere ? folder_with_slash(page) : root + '/')
         , m_files { page }
         , m_seen { page }
     {
@@ -139,7 +139,7 @@ private:
                 find(full_names(address, others));
             m_page_folders.insert(folders.begin(), folders.end());
         } else {
-            folders.insert(folder_of(file));
+            folders.insert(folder_with_slash(file));
         }
         int base_steps = steps_up(base_address_in(text));
         std::vector<std::string> found, open;
@@ -200,8 +200,8 @@ bool show_the_same(const std::string& file, const std::string& other)
     if (!have_same_bytes(file, other))
         return false;
     auto is_there_too = [&](const std::string& named) {
-        auto way = std::filesystem::path(named).lexically_relative(folder_of(file));
-        return have_same_bytes(named, (std::filesystem::path(folder_of(other)) / way).lexically_normal().string());
+        auto way = std::filesystem::path(named).lexically_relative(folder_with_slash(file));
+        return have_same_bytes(named, (std::filesystem::path(folder_with_slash(other)) / way).lexically_normal().string());
     };
     return !is_web_page(file) || std::ranges::all_of(files_of_page(file).named, is_there_too);
 }

@@ -14,8 +14,7 @@ bool ChangeableFolders::hold(const std::string& folder)
         return folder == m_root;
     if (auto known = m_known.find(folder); known != m_known.end())
         return known->second;
-    bool is_own = hold(folder.substr(0, folder.rfind('/'))) && is_plain_folder(folder)
-        && !is_skipped_project_folder(last_component(folder))
+    bool is_own = hold(folder_of(folder)) && is_plain_folder(folder) && !is_skipped_project_folder(last_component(folder))
         && std::ranges::none_of(FolderContents(folder).files, is_project_document);
     return m_known[folder] = is_own;
 }
@@ -24,7 +23,7 @@ bool is_inner_projects(const std::string& project_folder, const std::string& fol
 {
     return folder != project_folder && folder.starts_with(project_folder + '/')
         && (std::ranges::any_of(FolderContents(folder).files, is_project_document)
-            || is_inner_projects(project_folder, folder.substr(0, folder.rfind('/'))));
+            || is_inner_projects(project_folder, folder_of(folder)));
 }
 
 std::string lost_link_in(const std::string& folder)

@@ -47,7 +47,7 @@ KnownFolder& known_folder(t_pathid id)
     if (is_new) {
         folder.is_shared = name == "/" || shared_folder_kind(id);
         folder.is_volume = name != "/" && is_users_volume(id);
-        folder.parent = folder.is_shared ? t_pathid(0) : path_newid(name.substr(0, std::max<size_t>(name.rfind('/'), 1)));
+        folder.parent = folder.is_shared ? t_pathid(0) : path_newid(openable_folder_of(name));
     }
     if ((folder.is_shared && !folder.is_volume) || (folder.watch && folder.seen_renewals == folder.watch->renewals))
         return folder;

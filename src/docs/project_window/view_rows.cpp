@@ -11,7 +11,7 @@
 #include "graphics/images/file_icons.h"
 #include "graphics/text/typeface.h"
 #include "patcher/box/drag.h"
-#include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/drop_targets/drag_recipient.h"
 #include "ui/look/look_and_feel.h"
 
 namespace {

@@ -43,8 +43,6 @@ private:
     std::unordered_map<t_pathid, Folder> m_folders;
 };
 
-static std::string folder_of(const std::string& full_name) { return full_name.substr(0, full_name.rfind('/')); }
-
 void ItemWatcher::closed()
 {
     for (auto& [path, folder] : std::exchange(m_folders, {}))

@@ -101,7 +101,7 @@ std::optional<std::string> WebHistory::step(Direction direction)
 
 static t_pathid history_folder()
 {
-    auto folder = data_folder(), parent = folder.substr(0, folder.rfind('/'));
+    auto folder = data_folder(), parent = folder_of(folder);
     char unused[name_size];
     t_pathid path = 0;
     if (!make_folders(parent))

@@ -20,7 +20,7 @@ inline bool is_message_link(std::string_view address)
 }
 
 enum class Kind : uint8_t {
-    // Commands to the page program
+    // ---- commands to the page program
     // text: the folder of search results, then those of trusted pages, each ended by a zero byte. Behind a "/" at its end a folder's
     // subfolders are meant, too.
     TRUST,
@@ -31,7 +31,7 @@ enum class Kind : uint8_t {
     EDIT,             // value: one EditCommand
     FIND,             // value: 1 forward, 0 backward; text: what is searched for; empty: take the marks away
     YIELD_INPUT,      // value: whether all keys and clicks are for KivRT, which has a menu open
-    // Events from it
+    // ---- events from it
     WINDOW,           // value: its X window, ready to be embedded
     NEW_PAGE,         // another document has taken the place of the one shown, and is still loading
     TITLE,            // text: never empty

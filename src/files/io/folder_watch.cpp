@@ -99,12 +99,10 @@ Reports& reports()
     return reports;
 }
 
-std::string folder_of(const std::string& name) { return name.substr(0, std::max<size_t>(name.rfind('/'), 1)); }
-
 // Hears when something of this name, which is the watched folder's or begins it, comes or goes.
 bool Reports::await(WatchedFolder& folder, const std::string& name)
 {
-    folder.link_number = inotify_add_watch(m_queue, folder_of(name).c_str(), watched_changes);
+    folder.link_number = inotify_add_watch(m_queue, openable_folder_of(name).c_str(), watched_changes);
     if (folder.link_number >= 0)
         m_awaited.emplace(folder.link_number, Awaited { &folder, name });
     return folder.link_number >= 0;
@@ -121,7 +119,7 @@ bool Reports::watch(WatchedFolder& folder)
             await(folder, folder.name);
         return true;
     }
-    for (auto name = folder.name; (errno == ENOENT || errno == ENOTDIR) && name.size() > 1; name = folder_of(name))
+    for (auto name = folder.name; (errno == ENOENT || errno == ENOTDIR) && name.size() > 1; name = openable_folder_of(name))
         if (await(folder, name)) {
             if (!is_there(name))
                 return true;

@@ -56,6 +56,12 @@ std::string_view last_component(std::string_view name)
     return parts.folder.data() && parts.file.data() ? parts.file : parts.folder;
 }
 
+std::string folder_of(std::string_view full_name) { return std::string(full_name.substr(0, full_name.rfind('/'))); }
+std::string openable_folder_of(std::string_view full_name)
+{
+    return std::string(full_name.substr(0, std::max<size_t>(full_name.rfind('/'), 1)));
+}
+
 std::string_view suffix_of(std::string_view name)
 {
     size_t dot = name.rfind('.');

@@ -15,6 +15,10 @@ std::string name_key(std::string_view name);
 std::string_view last_component(std::string_view name);      // a separator at the end does not count
 std::string_view suffix_of(std::string_view name);           // with its dot
 
+// The folder in which a file or folder with this full name lies. The root is empty, so that "/" and a name can follow each of them.
+std::string folder_of(std::string_view full_name);
+std::string openable_folder_of(std::string_view full_name);      // the same as a name by itself: the root is "/"
+
 // The name with "/" between its parts, whatever separator it had; "~" becomes the home folder.
 std::string with_slashes(std::string_view name);
 

@@ -92,7 +92,7 @@ t_pathid path_application()
 {
     static t_pathid path = [] {
         auto file = program_file();
-        return folder_id(file.substr(0, file.rfind('/')));
+        return folder_id(folder_of(file));
     }();
     return path;
 }

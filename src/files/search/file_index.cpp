@@ -443,7 +443,7 @@ FileIndex::Folder& FileIndex::add_planned(const std::string& name)
     t_pathid id = path_newid(name);
     if (auto known = m_by_id.find(id); known != m_by_id.end())
         return *known->second;
-    auto& parent = add_planned(name.substr(0, name.rfind('/')));
+    auto& parent = add_planned(folder_of(name));
     auto place = std::ranges::find(m_folders, &parent, [](auto& folder) { return folder.get(); });
     do
         ++place;

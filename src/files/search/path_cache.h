@@ -1,4 +1,4 @@
-// An index of files that notifies its owner when one of its folders changes. The search path has one, and so has each project.
+// The search path's index of files, which notifies its owner when one of its folders changes.
 #pragma once
 
 #include <kiv/box.h>

@@ -66,7 +66,7 @@ bool find_with_types(const std::string& full_name, Types types, FoundFile& found
 // Finds a file by its full name, as it is or completed with a suffix.
 bool find_full_name(std::string full_name, Types types, FoundFile& found)
 {
-    t_pathid folder = path_findid(std::string_view(full_name).substr(0, full_name.rfind('/')));
+    t_pathid folder = path_findid(folder_of(full_name));
     if (auto* planned = PlannedView::of(folder); planned && !is_folder(full_name))
         return planned->find_beside(folder, last_component(full_name), types, found);
     if (correct_case(full_name) && find_with_types(full_name, types, found))

@@ -1,6 +1,7 @@
 #include <kiv/attrargs.h>
 #include <kiv/coll.h>
 #include <kiv/contents.h>
+#include <kiv/deferred.h>
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>
 #include <kiv/post.h>
@@ -14,7 +15,6 @@
 #include "core/atoms/atomarray.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
-#include "core/hooks.h"
 #include "core/messages/proxy.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
@@ -360,16 +360,6 @@ bool t_dict::find_coll(t_symbol* coll, t_coll_data*& data)
     return false;
 }
 
-// Defers a method when this is not the main thread, which alone makes boxes, frees collections and reads files. The next messages wait
-// behind it.
-bool t_dict::is_deferred(t_method method, t_symbol* argument)
-{
-    if (on_main_thread())
-        return false;
-    hooks.call_in_order(this, method, argument, 0, nullptr);
-    return true;
-}
-
 // Copies with all atoms: a clock may replace an entry at any time, but for while the list is locked.
 static std::vector<std::pair<t_coll_entry, std::vector<t_atom>>> copies_of(t_linklist* entries)
 {
@@ -384,9 +374,10 @@ static std::vector<std::pair<t_coll_entry, std::vector<t_atom>>> copies_of(t_lin
 
 void t_dict::pull_from_coll(t_symbol* coll)
 {
-    auto again = +[](t_dict* x, t_symbol* coll) { x->pull_from_coll(coll); };
+    if (!on_main_thread())      // which alone frees collections
+        return kiv::in_order<&t_dict::pull_from_coll>(this, coll);
     t_coll_data* data;
-    if (is_deferred(reinterpret_cast<t_method>(again), coll) || !find_coll(coll, data))
+    if (!find_coll(coll, data))
         return;
     auto d = reference();
     for (auto& [entry, atoms] : copies_of(data->entries)) {
@@ -419,9 +410,10 @@ static void add_values(AtomList& message, HeldDictionary d, t_symbol* key)
 
 void t_dict::push_to_coll(t_symbol* coll)
 {
-    auto again = +[](t_dict* x, t_symbol* coll) { x->push_to_coll(coll); };
+    if (!on_main_thread())      // which alone makes boxes
+        return kiv::in_order<&t_dict::push_to_coll>(this, coll);
     t_coll_data* data;
-    if (is_deferred(reinterpret_cast<t_method>(again), coll) || !find_coll(coll, data))
+    if (!find_coll(coll, data))
         return;
     auto arguments = atoms_of(coll, 1);
     void* object = object_new_typed(sym::box, sym::coll, 2, arguments.data());

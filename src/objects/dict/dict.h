@@ -89,7 +89,6 @@ private:
     void end_editing();
     OwnedDictionary change(bool creates, kiv::Atoms atoms);
     bool find_coll(t_symbol* coll, struct t_coll_data*& data);
-    bool is_deferred(t_method method, t_symbol* argument);
     void ask_and_write() { write_chosen(); }
     int32_t write_chosen();      // by the user
     int32_t write_named(t_symbol* file, const OwnedDictionary& contents);

@@ -1,4 +1,5 @@
 // The contents of a dictionary as JSON text in a window, which takes them back when it closes.
+#include <kiv/deferred.h>
 #include <kiv/dialogs.h>
 #include <kiv/dictobj.h>
 #include <kiv/memory.h>
@@ -34,9 +35,8 @@ static std::string text_in(t_object* editor)
 
 void t_dict::edit()
 {
-    auto again = +[](t_dict* x, t_symbol*) { x->edit(); };
-    if (is_deferred(reinterpret_cast<t_method>(again), nullptr))
-        return;
+    if (!on_main_thread())
+        return kiv::in_order<&t_dict::edit>(this);
     if (editor) {
         object_attr_setchar(editor, sym::visible, 1);
         return;

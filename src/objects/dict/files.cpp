@@ -27,11 +27,14 @@ void dictfile_fixname(char* name, uint32_t* type)
         put_name(name, name + std::string(".yaml"));
 }
 
+static void read_file_into(t_dict* x, t_symbol* file) { x->read(file); }
+
 int32_t t_dict::read(t_symbol* file)
 {
-    auto again = +[](t_dict* x, t_symbol* file) { x->read(file); };
-    if (is_deferred(reinterpret_cast<t_method>(again), file))
+    if (!on_main_thread()) {
+        kiv::in_order<read_file_into>(this, file);
         return 0;
+    }
     char name[name_size];
     t_pathid path = 0;
     uint32_t type = 0;

@@ -51,7 +51,7 @@ void restore_replaced_arguments(t_dictionary* d);
 
 void add_box_attributes(t_class* c, int32_t flags);        // attributes.cpp
 void set_up_box_messages(t_class* c);                      // messages.cpp
-void set_up_drag_messages(t_class* c);                     // dropping.cpp
+void set_up_drag_messages(t_class* c);                     // drops_on_box.cpp
 void set_up_text_messages(t_class* c, int32_t flags);      // text.cpp
 void jbox_fontchanged(t_jbox* b);
 void jbox_setfont(t_jbox* b, t_symbol* name, double size, char face);

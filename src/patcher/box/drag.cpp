@@ -21,6 +21,7 @@
 #include "core/text/atom_text.h"
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
+#include "patcher/box/edit_message.h"
 #include "patcher/box/insertion.h"
 #include "patcher/box/to_box.h"
 #include "patcher/box/to_drag_item.h"
@@ -297,10 +298,9 @@ static t_jbox* insert(t_jpatcher* p, void* view, t_dictionary* d, int32_t flags)
     }
     auto* holder = dictionary_new();
     dictionary_appenddictionary(holder, sym::box, dictionary_clone(d));
-    auto atoms = atoms_of(flags, static_cast<t_object*>(holder));
     auto outer = std::exchange(p->new_boxes, std::vector<t_jbox*>());
     patcher_hooks.set_editing_view(controller, view);
-    object_method_typed(controller, sym::newobjects, 2, atoms.data(), nullptr);
+    edits::newobjects(flags, atoms_of(static_cast<t_object*>(holder))).send_to(controller);
     patcher_hooks.set_editing_view(controller, nullptr);
     auto* made = p->new_boxes && !p->new_boxes->empty() ? p->new_boxes->front() : nullptr;
     p->new_boxes = std::move(outer);

@@ -221,7 +221,7 @@ void PatcherTabbedComponent::TabbedButtonBarMouseListener::mouseDown(const juce:
     jpopupmenu_additem(&menu, 1, str_tr("Show Root Patcher on Tab"), nullptr, is_shown, 0, nullptr);
     if (jpopupmenu_popup(&menu, e.getScreenX(), e.getScreenY(), 0) != 1 || !is_object(view))
         return;
-    auto change = atoms_of(sym::showrootpatcherontab, 1, int32_t(!is_shown));
+    auto change = edits::setpatcherattr(sym::showrootpatcherontab, atoms_of(int32_t(!is_shown)));
     if (EditingIn editing(view); editing.controller)
-        editing.controller->set_patcher_attribute(sym::setpatcherattr, change);
+        editing.controller->set_patcher_attribute(change.name, change.atoms);
 }

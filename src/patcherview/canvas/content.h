@@ -4,7 +4,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include "patcherview/dragging/canvas_drop_target.h"
+#include "patcherview/drop_targets/canvas_drop_target.h"
 #include "ui/input/pointer_entry.h"
 
 class PatcherComponent;

@@ -9,7 +9,7 @@
 #include "patcher/box/box.h"
 #include "patcher/box/to_box.h"
 #include "patcherview/components/selectable.h"
-#include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/drop_targets/drag_recipient.h"
 #include "patcherview/view/view.h"
 #include "ui/input/pointer_entry.h"
 

@@ -13,7 +13,7 @@
 #include "patcherview/components/box_clue.h"
 #include "patcherview/components/box_component.h"
 #include "patcherview/components/text_field_component.h"
-#include "patcherview/dragging/file_drag.h"
+#include "patcherview/drop_targets/file_drag.h"
 #include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/mouse.h"
 #include "system/events/event_context.h"

@@ -158,9 +158,9 @@ void TextfieldComponent::commit()
     auto* b = m_box.box();
     if (isEditedWhenUnlocked()) {
         bool fixes_width = !view->is_locked() && fixesWidth() != juce::ModifierKeys::currentModifiers.isAltDown();
-        auto atoms = atoms_of(static_cast<t_object*>(b), int32_t(fixes_width));
+        auto message = edits::entertext(as_atom(static_cast<t_object*>(b)), fixes_width);
         if (EditingIn editing(view); editing.controller)
-            editing.controller->enter_text(sym::entertext, atoms);
+            editing.controller->enter_text(message.name, message.atoms);
     } else {
         to_text_box::enter(b);
     }

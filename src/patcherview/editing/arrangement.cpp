@@ -10,8 +10,8 @@ static double bottom_of(const t_rect& r) { return r.y + r.height; }
 void t_jpatchercontroller::place(t_jbox* b, t_symbol* which, double x, double y)
 {
     auto& r = *jbox_rect(b, which);
-    auto atoms = atoms_of(which, 1, static_cast<t_object*>(b), x, y, r.width, r.height);
-    set_rect(sym::setboxrect, atoms);
+    auto message = edits::setboxrect(which, as_atom(static_cast<t_object*>(b)), { x, y, r.width, r.height });
+    set_rect(message.name, message.atoms);
 }
 
 t_word t_jpatchercontroller::align(t_symbol*, kiv::Atoms atoms)

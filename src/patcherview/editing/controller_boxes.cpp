@@ -80,7 +80,7 @@ public:
             if (!is_object(b))
                 continue;
             if (name != b->varname)
-                m_group.add_first(sym::setattr, { as_atom(sym::varname), as_atom(1), as_atom(name), as_atom(id) });
+                m_group.add_first(edits::setattr(sym::varname, atoms_of(name), atoms_of(id)));
             record(sym::patching_rect, id, patching, b->patching_rect);
             if (presentation.width > 0)
                 record(sym::presentation_rect, id, presentation, b->presentation_rect);
@@ -91,9 +91,7 @@ private:
     void record(t_symbol* which, t_symbol* id, const t_rect& before, const t_rect& now)
     {
         if (m_notes_sizes || std::memcmp(&before, &now, sizeof now) != 0)
-            m_group.add_first(sym::setboxrect,
-                { as_atom(which), as_atom(1), as_atom(id), as_atom(before.x), as_atom(before.y), as_atom(before.width),
-                    as_atom(before.height) });
+            m_group.add_first(edits::setboxrect(which, as_atom(id), before));
     }
 
     struct Before {
@@ -256,7 +254,7 @@ static t_jpatcher* tab_beside(t_jpatcher* p)
 
 // Takes the attribute's name, the number of its values, and these. One atom more means the patcher around this one: whether that is
 // a tab is undone on the tab of a subpatcher, since its own history can't be reached while it is hidden.
-t_word t_jpatchercontroller::set_patcher_attribute(t_symbol* selector, kiv::Atoms atoms)
+t_word t_jpatchercontroller::set_patcher_attribute(t_symbol*, kiv::Atoms atoms)
 {
     auto* name = atoms.size() < 2 ? sym::empty : name_in(atoms[0]);
     if (name == sym::empty || atoms[1].type != ATOM_LONG || atoms[1].l < 0 || size_t(atoms[1].l) > atoms.size() - 2)
@@ -267,22 +265,14 @@ t_word t_jpatchercontroller::set_patcher_attribute(t_symbol* selector, kiv::Atom
     if (!owner)
         return -1;
     if (auto* tab = name == sym::showrootpatcherontab && !is_of_parent ? tab_beside(patcher) : nullptr) {
-        AtomList message;
-        for (auto& atom : atoms)
-            message.append(atom);
-        message.append(as_atom(1));
-        return controller_of(tab)->set_patcher_attribute(selector, message);
+        auto message = edits::setpatcherattr(name, values, true);
+        return controller_of(tab)->set_patcher_attribute(message.name, message.atoms);
     }
 
     Transaction transaction(this, transaction_label(sym::patcherattrchange));
     ReceivedAtoms old;
-    if (object_attr_get(owner, name) && object_attr_getvalueof(owner, name, &old.argc, &old.argv) == 0) {
-        std::vector<t_atom> message { as_atom(name), as_atom(old.argc) };
-        message.insert(message.end(), old.argv, old.argv + old.argc);
-        if (is_of_parent)
-            message.push_back(as_atom(1));
-        open_group().add(selector, std::move(message));
-    }
+    if (object_attr_get(owner, name) && object_attr_getvalueof(owner, name, &old.argc, &old.argv) == 0)
+        open_group().add(edits::setpatcherattr(name, { old.argv, size_t(old.argc) }, is_of_parent));
     object_attr_setvalueof(owner, name, int32_t(values.size()), values.data());
     return 0;
 }

@@ -67,7 +67,7 @@ t_word t_jpatchercontroller::make_cords(t_symbol*, kiv::Atoms atoms)
     if (is_object(view) && object_attr_get(view, sym::selectedlines))
         object_attr_setvalueof(view, sym::selectedlines, int32_t(cords.size()), cords.data());
     if (!references.empty())
-        open_group().add(sym::removelines, std::move(references));
+        open_group().add(edits::removelines(std::move(references)));
     return result;
 }
 
@@ -97,7 +97,7 @@ t_word t_jpatchercontroller::complete_connection(t_symbol*, kiv::Atoms atoms)
     int32_t result = l->complete(atoms[1].o, atoms[2].l);
     if (result == 0 && is_object(l)) {
         t_atom reference = as_atom(static_cast<t_object*>(jpatcher_make_objectref(l)));
-        open_group().add(sym::removelines, { reference }, "Connect");
+        open_group().add(edits::removelines({ reference }), "Connect");
         notify_source(l->outlet);
     }
     return result;

@@ -4,6 +4,7 @@
 #include <kiv/string.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -19,11 +20,9 @@
 
 static t_atom reference_to(t_object* x) { return as_atom(static_cast<t_object*>(jpatcher_make_objectref(x))); }
 
-// The message that restores a box's rectangle. Its numbers are atoms, so in single precision.
-static std::vector<t_atom> rect_message(t_symbol* which, t_jbox* b)
+static EditMessage to_present_rect(t_symbol* which, t_jbox* b)
 {
-    auto& r = *jbox_rect(b, which);
-    return { as_atom(which), as_atom(1), reference_to(b), as_atom(r.x), as_atom(r.y), as_atom(r.width), as_atom(r.height) };
+    return edits::setboxrect(which, reference_to(b), *jbox_rect(b, which));
 }
 
 void t_jpatchercontroller::record_rects(t_symbol* which, Boxes boxes)
@@ -31,7 +30,7 @@ void t_jpatchercontroller::record_rects(t_symbol* which, Boxes boxes)
     auto& recorded = m_recorded_rects[which == sym::presentation_rect];
     for (auto* b : boxes)
         if (recorded.insert(b->id).second)
-            open_group().add(sym::setboxrect, rect_message(which, b));
+            open_group().add(to_present_rect(which, b));
 }
 
 // An object that is no data, such as a box, can't be part of a record: it may have gone when the record is sent.
@@ -49,16 +48,15 @@ void t_jpatchercontroller::record_attribute(t_symbol* name, Objects objects)
             continue;
         if (!std::all_of(value.argv, value.argv + value.argc, is_recordable))
             continue;
-        std::vector<t_atom> atoms { as_atom(name), as_atom(value.argc) };
-        atoms.insert(atoms.end(), value.argv, value.argv + value.argc);
+        std::vector<t_atom> atoms(value.argv, value.argv + value.argc);
         for (auto& atom : atoms) {
             if (atomisstring(&atom))
                 atom = as_atom(name_in(atom));
             else if (atom.type == ATOM_OBJECT && atom.o)
                 clone_object_in(atom, name, "undo");
         }
-        atoms.push_back(reference_to(x));
-        open_group().add(sym::setattr, std::move(atoms));
+        t_atom reference = reference_to(x);
+        open_group().add(edits::setattr(name, atoms, { &reference, 1 }));
     }
 }
 
@@ -91,24 +89,24 @@ void t_jpatchercontroller::shorten_move(t_jundo_commandgroup& group)
     if (!collect_rects(group, rects) || rects.size() < many)
         return;
     auto* which = name_in(rects[0]->atoms[0]);
-    std::vector<t_atom> move { as_atom(which) };
+    std::vector<t_atom> moved;
+    std::optional<t_pt> way;
     for (auto* command : rects) {
         auto* b = box_in(command->atoms[2]);
         if (!b)
             return;
         auto& now = *jbox_rect(b, which);
         auto number = [&](size_t i) { return double(atom_getfloat(&command->atoms[i])); };
-        auto dx = as_atom(number(3) - now.x), dy = as_atom(number(4) - now.y);
-        if (move.size() == 1)
-            move.insert(move.end(), { dx, dy });
-        bool is_moved_back = now.x + atom_getfloat(&move[1]) == number(3) && now.y + atom_getfloat(&move[2]) == number(4);
+        if (!way)
+            way = { float(number(3) - now.x), float(number(4) - now.y) };
+        bool is_moved_back = now.x + way->x == number(3) && now.y + way->y == number(4);
         if (!is_moved_back || now.width != number(5) || now.height != number(6))
             return;
-        move.push_back(as_atom(b->id));
+        moved.push_back(as_atom(b->id));
     }
     for (auto* element : std::exchange(group.elements, {}))
         object_free(element);
-    group.add(sym::moveboxes, std::move(move));
+    group.add(edits::moveboxes(which, way->x, way->y, moved));
 }
 
 std::vector<t_jbox*> from_back_to_front(t_jpatcher* p, Boxes boxes)
@@ -138,7 +136,7 @@ void t_jpatchercontroller::record_order(Boxes boxes)
         pairs.push_back(as_atom(next ? next->id : sym::empty));
     }
     if (!pairs.empty())
-        open_group().add(sym::setzorder, std::move(pairs));
+        open_group().add(edits::setzorder(std::move(pairs)));
 }
 
 static t_dictionary* cord_record(t_jpatchline* l)
@@ -156,7 +154,7 @@ void t_jpatchercontroller::record_cords(t_jundo_commandgroup& group, const std::
         if (l->is_whole())
             atoms.push_back(as_atom(static_cast<t_object*>(cord_record(l))));
     if (!atoms.empty())
-        group.add(sym::newlines, std::move(atoms));
+        group.add(edits::newlines(std::move(atoms)));
 }
 
 // An inlet or outlet box takes cords of the patcher around with it. Their records name that box under "box", since the number
@@ -175,7 +173,7 @@ static void record_outer_cords(t_jundo_commandgroup& group, t_jbox* holder, Boxe
             }
     }
     if (!atoms.empty())
-        group.add(sym::newlines, std::move(atoms));
+        group.add(edits::newlines(std::move(atoms)));
 }
 
 // The boxes are made again before their cords, and each after the one that stands in front of it.
@@ -184,7 +182,7 @@ void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes box
     if (patcher->box && as_box(patcher->box)->place)
         record_outer_cords(group, as_box(patcher->box), boxes);
     record_cords(group, jpatcher_getlines_touching(patcher, boxes));
-    std::vector<t_atom> atoms { as_atom(TO_FRONT | SELECT) };
+    std::vector<t_atom> holders;
     WritingForEditor writing;
     for (auto* b : from_front_to_back(patcher, boxes)) {
         auto *d = dictionary_new(), *holder = dictionary_new();
@@ -196,10 +194,10 @@ void t_jpatchercontroller::record_removal(t_jundo_commandgroup& group, Boxes box
         dictionary_appenddictionary(holder, sym::box, d);
         if (auto* contents = with_contents ? contents_of(b) : nullptr)
             dictionary_appendobject(holder, sym::contents, contents);
-        atoms.push_back(as_atom(static_cast<t_object*>(holder)));
+        holders.push_back(as_atom(static_cast<t_object*>(holder)));
     }
-    if (atoms.size() > 1)
-        group.add(sym::newobjects, std::move(atoms));
+    if (!holders.empty())
+        group.add(edits::newobjects(TO_FRONT | SELECT, holders));
 }
 
 // Records how to remove new boxes. Later moves of them need no record.
@@ -212,24 +210,24 @@ void t_jpatchercontroller::record_insertion(Boxes boxes)
             ids.insert(b->id);
     }
     if (!atoms.empty())
-        open_group().add(sym::removeobjects, std::move(atoms));
+        open_group().add(edits::removeobjects(std::move(atoms)));
 }
 
 void t_jpatchercontroller::record_text(t_jundo_commandgroup& group, t_jbox* b)
 {
-    group.add(sym::setboxrect, rect_message(sym::patching_rect, b));
+    group.add(to_present_rect(sym::patching_rect, b));
     if (b->presentation)
-        group.add(sym::setboxrect, rect_message(sym::presentation_rect, b));
+        group.add(to_present_rect(sym::presentation_rect, b));
     if (!b->textfield)
         return;
     auto* shown = to_text_field::getptr(b->textfield);
     auto text = b->textatoms ? typed_text(b) : std::string(shown ? shown : "");
-    group.add(sym::entertext, { reference_to(b), as_atom(0), as_atom(reinterpret_cast<t_object*>(string_new(text.c_str()))) });
+    group.add(edits::entertext(reference_to(b), false, text.c_str()));
 }
 
 void t_jpatchercontroller::record_dependencies()
 {
     auto* d = dictionary_new();
     jpatcher_appenddependencies(patcher, d);
-    open_group().add(sym::restoredependencies, { as_atom(static_cast<t_object*>(d)) }, "Restore Dependencies");
+    open_group().add(edits::restoredependencies(d), "Restore Dependencies");
 }

@@ -103,7 +103,7 @@ t_word t_jpatchercontroller::add_dependency(t_symbol*, kiv::Atoms atoms)
     if (int32_t result = jpatcher_adddependency(patcher, name, type); result != 0)
         return result;
     Transaction transaction(this, transaction_label(sym::adddependency));
-    open_group().add(sym::removedependency, { as_atom(name), as_atom(int32_t(type)) }, "Add Dependency");
+    open_group().add(edits::removedependency(name, type), "Add Dependency");
     return 0;
 }
 
@@ -120,8 +120,7 @@ t_word t_jpatchercontroller::set_dependency(t_symbol* selector, kiv::Atoms atoms
     if (int32_t result = jpatcher_setdependency(patcher, index, new_name, new_type); result != 0)
         return result;
     Transaction transaction(this, transaction_label(selector));
-    open_group().add(selector, { as_atom(new_name), as_atom(int32_t(new_type)), as_atom(old_name), as_atom(int32_t(old_type)) },
-        "Set Dependency");
+    open_group().add(edits::setdependency(new_name, new_type, old_name, old_type), "Set Dependency");
     return 0;
 }
 

@@ -181,8 +181,8 @@ t_jbox* jpatchercontroller_createobject(void* controller, t_dictionary* d, int32
     std::vector<t_jbox*> made;
     if (auto* c = as_controller(controller)) {
         NewBoxes captured(c->patcher);
-        auto atoms = atoms_of(flags, static_cast<t_object*>(holder));
-        c->insert(sym::newobjects, atoms);
+        auto message = edits::newobjects(flags, atoms_of(static_cast<t_object*>(holder)));
+        c->insert(message.name, message.atoms);
         made = captured.boxes();
     }
     object_free(holder);

@@ -11,9 +11,9 @@
 
 // ---- commands -------------------------------------------------------------------------------------------------------
 
-t_jundo_command::t_jundo_command(t_symbol* message, std::vector<t_atom> atoms, const char* name)
-    : message(message)
-    , atoms(std::move(atoms))
+t_jundo_command::t_jundo_command(EditMessage edit, const char* name)
+    : message(edit.name)
+    , atoms(std::move(edit.atoms))
     , name(name)
 {
 }
@@ -75,14 +75,14 @@ void t_jundo_commandgroup::write(t_dictionary* d)
     dictionary_appendatoms(d, sym::commands, commands.size(), commands.data());
 }
 
-void t_jundo_commandgroup::add(t_symbol* message, std::vector<t_atom> atoms, const char* name)
+void t_jundo_commandgroup::add(EditMessage message, const char* name)
 {
-    elements.push_back(kiv::make<t_jundo_command>(message, std::move(atoms), name));
+    elements.push_back(kiv::make<t_jundo_command>(std::move(message), name));
 }
 
-void t_jundo_commandgroup::add_first(t_symbol* message, std::vector<t_atom> atoms)
+void t_jundo_commandgroup::add_first(EditMessage message)
 {
-    elements.insert(elements.begin(), kiv::make<t_jundo_command>(message, std::move(atoms), ""));
+    elements.insert(elements.begin(), kiv::make<t_jundo_command>(std::move(message), ""));
 }
 
 // ---- the history ----------------------------------------------------------------------------------------------------

@@ -10,8 +10,10 @@
 #include <string>
 #include <vector>
 
+#include "patcher/box/edit_message.h"
+
 struct t_jundo_command : kiv::Object {
-    t_jundo_command(t_symbol* message, std::vector<t_atom> atoms, const char* name);
+    t_jundo_command(EditMessage message, const char* name);
     void closed();
     void execute(t_object* target);
     const char* get_name() { return name.c_str(); }
@@ -30,8 +32,8 @@ struct t_jundo_commandgroup : kiv::Object {
     const char* get_name() { return name.c_str(); }
     void write(t_dictionary* d);
 
-    void add(t_symbol* message, std::vector<t_atom> atoms, const char* name = "");      // takes the atoms' objects over
-    void add_first(t_symbol* message, std::vector<t_atom> atoms);                       // to be sent after all others
+    void add(EditMessage message, const char* name = "");      // takes the atoms' objects over
+    void add_first(EditMessage message);                       // to be sent after all others
 
     std::string name;
     std::vector<t_object*> elements;      // commands and groups, as they were recorded

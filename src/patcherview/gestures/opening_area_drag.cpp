@@ -38,16 +38,18 @@ void OpeningAreaDrag::drag_by(t_pt offset, GestureTransaction& transaction)
     double width = m_is_right ? std::max(m_start.width + offset.x, smallest_side) : m_start.width;
     double height = m_is_bottom ? std::max(m_start.height + offset.y, smallest_side) : m_start.height;
     auto* name = m_is_device ? sym::devicewidth : sym::openrect;
-    std::vector message { as_atom(name), as_atom(1), as_atom(width) };
+    std::vector value { as_atom(width) };
     if (!m_is_device)
-        message = { as_atom(name), as_atom(4), as_atom(m_start.x), as_atom(m_start.y), as_atom(width), as_atom(height) };
+        value = { as_atom(m_start.x), as_atom(m_start.y), as_atom(width), as_atom(height) };
     transaction.open(m_is_device ? "Change Device Width" : "Change Initial Window Position");
     EditingIn editing(m_view);
     if (!editing.controller)
         return;
-    if (std::exchange(m_is_recorded, true))
-        object_attr_setvalueof(m_view->patcher, name, message[1].l, &message[2]);
-    else
-        editing.controller->set_patcher_attribute(sym::setpatcherattr, message);
+    if (std::exchange(m_is_recorded, true)) {
+        object_attr_setvalueof(m_view->patcher, name, int32_t(value.size()), value.data());
+    } else {
+        auto message = edits::setpatcherattr(name, value);
+        editing.controller->set_patcher_attribute(message.name, message.atoms);
+    }
     jpatcher_patchernotify(m_view->patcher, sym::redraw);
 }

@@ -43,7 +43,7 @@ Mode mode_of(FileQuestion::Kind kind)
     }
 }
 
-juce::File folder_of(const FileQuestion& question)
+juce::File first_folder(const FileQuestion& question)
 {
     juce::File folder(text_of(question.folder.c_str()));
     return folder.isDirectory() ? folder : juce::File::getSpecialLocation(juce::File::userHomeDirectory);
@@ -139,7 +139,7 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
     auto mode = mode_of(question.kind);
     bool saves = question.kind == FileQuestion::SAVE;
     auto prompt = text_of(question.prompt.c_str()), title = saves && prompt.isNotEmpty() ? prompt : text_of(str_tr(mode.title));
-    auto start = folder_of(question);
+    auto start = first_folder(question);
     if (!question.name.empty())
         start = start.getChildFile(text_of(question.name.c_str()));
     WantedFiles filter(question.types);

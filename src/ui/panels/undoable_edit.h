@@ -6,6 +6,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "patcher/box/edit_message.h"
 #include "patcher/box/to_controller.h"
 #include "patcher/settings/labels.h"
 
@@ -20,10 +21,6 @@ inline void end_undo_step(t_object* controller) { to_controller::endtransaction(
 
 inline void set_with_undo(t_object* controller, t_symbol* attribute, kiv::Atoms values, std::span<t_object* const> targets)
 {
-    AtomList words;
-    words.append(as_atom(attribute));
-    words.append(as_atom(int32_t(values.size())));
-    words.append(int32_t(values.size()), values.data());
-    words.append(int32_t(targets.size()), targets.data());
-    object_method_typed(controller, sym::setattr, words.size(), words.data(), nullptr);
+    AtomList objects(int32_t(targets.size()), targets.data());
+    edits::setattr(attribute, values, objects).send_to(controller);
 }

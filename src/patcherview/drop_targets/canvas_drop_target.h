@@ -4,7 +4,7 @@
 #include <kiv/box.h>
 
 #include "patcher/model/to_view.h"
-#include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/drop_targets/drag_recipient.h"
 #include "patcherview/view/to_view_owner.h"
 
 class PatcherComponent;

@@ -1,4 +1,4 @@
-#include "patcherview/dragging/file_drag.h"
+#include "patcherview/drop_targets/file_drag.h"
 
 #include <kiv/fileformat.h>
 #include <kiv/path.h>
@@ -6,7 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "files/paths/names.h"
 #include "patcher/box/drag.h"
-#include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/drop_targets/drag_recipient.h"
 
 namespace {
 

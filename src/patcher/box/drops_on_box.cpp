@@ -14,6 +14,7 @@
 #include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
+#include "patcher/box/edit_message.h"
 #include "patcher/box/to_box.h"
 #include "patcher/box/to_controller.h"
 #include "patcher/box/to_drag_target.h"
@@ -181,8 +182,8 @@ static void set_color(t_jbox* b, t_jdrag* drag, int32_t, t_object*, t_symbol* at
         object_attr_setjrgba(b, attribute, &color);
         return;
     }
-    auto atoms = atoms_of(attribute, 4, color.red, color.green, color.blue, color.alpha, static_cast<t_object*>(b));
-    object_method_typed(controller, sym::setattr, int32_t(atoms.size()), atoms.data(), nullptr);
+    edits::setattr(attribute, atoms_of(color.red, color.green, color.blue, color.alpha), atoms_of(static_cast<t_object*>(b)))
+        .send_to(controller);
 }
 
 // The box is replaced by a new one.

@@ -1,4 +1,4 @@
-#include "patcherview/dragging/canvas_drop_target.h"
+#include "patcherview/drop_targets/canvas_drop_target.h"
 
 #include "patcherview/canvas/canvas_event.h"
 

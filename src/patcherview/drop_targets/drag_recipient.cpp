@@ -1,4 +1,4 @@
-#include "patcherview/dragging/drag_recipient.h"
+#include "patcherview/drop_targets/drag_recipient.h"
 
 #include <kiv/charset.h>
 #include <kiv/inputstate.h>

@@ -1,4 +1,4 @@
-#include "patcher/model/dropping.h"
+#include "patcher/model/drops_on_patcher.h"
 
 #include <kiv/classic.h>
 
