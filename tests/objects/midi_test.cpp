@@ -394,6 +394,28 @@ TEST_F(Midi, EndsTheNotesOfAPortThatIsSwitchedOff)
 }
 
 // The port "two" goes and comes again; its letter is b, and its channels are 17 to 32.
+TEST_F(Midi, EndsTheNotesOfABoxThatGoes)
+{
+    make("midiin two");
+    auto *out = make("noteout two 3"), *raw = make("midiout two"), *other = make("noteout two 3");
+    for (auto* x : { out, other })
+        send(x, "in1", { 100 });
+    for (int32_t key : { 60, 61 })
+        send(out, "int", { key });
+    for (int32_t byte : { 0x90, 62, 90 })
+        send(raw, "int", { byte });
+    send(other, "int", { 63 });
+    send(out, "in1", { 0 });
+    send(out, "int", { 61 });      // ended already
+    tick();
+    for (auto [x, expected] : { std::pair { out, "a130 a60 a64 " }, { raw, "a128 a62 a64 " } }) {
+        object_free(x);
+        object_collect();
+        object_collect();
+        EXPECT_EQ(expected, tick());
+    }
+}
+
 TEST_F(Midi, GoesWithThePortThatABoxWasGiven)
 {
     make("midiin one");

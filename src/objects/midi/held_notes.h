@@ -1,5 +1,5 @@
 // The notes that a box has begun at a port, and not ended yet. They would sound for ever when the box goes back to the port that it
-// was given. Who gives it another one ends them himself.
+// was given, or when it is deleted or its document closed. Who gives it another port ends them himself.
 #pragma once
 
 #include <atomic>

@@ -51,6 +51,10 @@ public:
         , m_kind(kind)
     {
     }
+    ~OutputBox()
+    {
+        m_notes.go_to(nullptr, true, end_note);
+    }      // nobody else knows of them; no thread sends to the box any more
 
     void assist(void*, int32_t kind, int32_t index, char* text)
     {
@@ -64,6 +68,7 @@ protected:
     const Kind& m_kind;
 
 private:
+    static void end_note(MidiPort* port, const HeldNotes::Note& note);
     void follow_message(MidiPort* port, int32_t status, int32_t key, int32_t velocity);
     void follow_byte(MidiPort* port, int32_t byte);
 
@@ -72,15 +77,18 @@ private:
     std::atomic<int32_t> m_first = -1;      // its first data byte; -1 before that
 };
 
+void OutputBox::end_note(MidiPort* port, const HeldNotes::Note& note)
+{
+    constexpr int32_t note_off = 0x80, usual_velocity = 64;
+    if (!is_midi_port(port))
+        return;
+    port->sounding.set(note.channel, note.key, false);
+    write_midi(port, 3, note_off + note.channel, note.key, usual_velocity);
+}
+
 void OutputBox::write(MidiPort* port, int32_t count, int32_t byte1, int32_t byte2, int32_t byte3)
 {
-    m_notes.go_to(port, has_moved_by_itself(), [](MidiPort* left, const HeldNotes::Note& note) {
-        constexpr int32_t note_off = 0x80, usual_velocity = 64;
-        if (!is_midi_port(left))
-            return;
-        left->sounding.set(note.channel, note.key, false);
-        write_midi(left, 3, note_off + note.channel, note.key, usual_velocity);
-    });
+    m_notes.go_to(port, has_moved_by_itself(), end_note);
     if (count == 3)
         follow_message(port, byte1, byte2, byte3);
     else if (count == 1)
