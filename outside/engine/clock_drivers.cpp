@@ -1,5 +1,7 @@
 // The drivers without a device or channels. "Null" keeps real time; "NonRealTime" runs as fast as the machine allows, so that an
 // hour of a patcher passes in seconds.
+#include <kiv/thread.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -59,6 +61,9 @@ private:
     void run()
     {
         using namespace std::chrono_literals;
+        constexpr int32_t real_time = 30;      // where the user may not have it, the thread runs without
+        if (is_real_time)
+            systhread_setpriority(systhread_self(), real_time);
         auto period = std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(this->vs / this->sr));
         auto due = Clock::now();
         while (m_is_on) {

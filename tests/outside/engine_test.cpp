@@ -5,6 +5,7 @@
 #include <kiv/box.h>
 #include <kiv/clock.h>
 #include <kiv/scheduler.h>
+#include <kiv/thread.h>
 
 #include <atomic>
 #include <chrono>
@@ -16,12 +17,17 @@
 
 using namespace std::chrono_literals;
 
+static std::atomic<int32_t> priority;      // of the thread on which the last clock has fired
+
 // How long a clock takes to fire while the engine runs; negative when it doesn't within half a minute.
 static double milliseconds_until_fired(t_object* engine, const char* driver, double delay)
 {
     static std::atomic<bool> has_fired;
     has_fired = false;
-    auto* clock = clock_new(nullptr, [](void*) { has_fired = true; });
+    auto* clock = clock_new(nullptr, [](void*) {
+        priority = systhread_getpriority(systhread_self());
+        has_fired = true;
+    });
     object_attr_setsym(engine, gensym("drivername"), gensym(driver));
     auto begin = std::chrono::steady_clock::now();      // a driver that starts late makes up for it
     typedmess(engine, sym::start, 0, nullptr);
@@ -62,10 +68,13 @@ TEST(Engine, DrivesTheScheduler)
     ASSERT_NE(engine, nullptr) << "libKivAudio.so was not loaded";
     systimer_settime(clock_gettime());      // the timer and the scheduler begin together
     kiv_setoverdrive(1);
+    constexpr int32_t real_time = 30;      // or the clocks are late as soon as the machine has much to do
     EXPECT_GE(milliseconds_until_fired(engine, "Null", 200), 150);
+    EXPECT_EQ(priority, real_time);
     double taken = milliseconds_until_fired(engine, "NonRealTime", 600000);      // ten minutes
     EXPECT_GE(taken, 0);
     EXPECT_GE(systimer_gettime(), 600000);
+    EXPECT_EQ(priority, 0);
 
     kiv::Class<StalledDriver>("stalleddriver")
         .raw<&StalledDriver::describe>("setsr")
@@ -76,6 +85,7 @@ TEST(Engine, DrivesTheScheduler)
     taken = milliseconds_until_fired(engine, "stalleddriver", 200);
     EXPECT_GE(taken, 150);
     EXPECT_LT(taken, 10000);
+    EXPECT_EQ(priority, real_time);
     object_attr_setsym(engine, gensym("drivername"), gensym("Null"));
     kiv_setoverdrive(0);
     systimer_stop();
