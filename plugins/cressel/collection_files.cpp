@@ -34,10 +34,21 @@ static std::string full_name_of(const char* name, t_pathid folder)
     return path_topathname(folder, name, full_name) == 0 ? full_name : name;
 }
 
+// A name without its whole way is looked up as a file's is, so that a song finds its folders wherever it is moved.
 static bool find_folder(const t_atom& name, t_pathid& folder)
 {
-    char file[name_size];
-    return name.type == ATOM_SYMBOL && path_frompathname(name.s->name, &folder, file) == 0 && !*file;
+    constexpr uint32_t types[] { file_type("fold") };
+    char found[name_size] = "";
+    uint32_t type = 0;
+    return name.type == ATOM_SYMBOL && *name.s->name
+        && kiv::locate_file(strncpy_zero(found, name.s->name, name_size), &folder, &type, types) == 0;
+}
+
+// What is written goes to a folder beside the document, as single sounds do, and never to one from elsewhere that is called alike.
+static bool find_folder_to_write(const t_atom& name, t_pathid& folder)
+{
+    char full_name[name_size], file[name_size];
+    return path_topotentialname(0, name.s->name, full_name, 0) == 0 && path_frompathname(full_name, &folder, file) == 0 && !*file;
 }
 
 // ---- reading -----------------------------------------------------------------------------------------------------------
@@ -206,7 +217,7 @@ void Collection::write_to_folder(t_symbol*, kiv::Atoms atoms)
         kiv::asks_for_file<&Collection::retained<&Collection::write_to_chosen_folder>>(this, nullptr, 0, nullptr);
     else if (atoms[0].type != ATOM_SYMBOL)
         object_error(this, "wrong argument for message \"writetofolder\"");
-    else if (!find_folder(atoms[0], folder))
+    else if (!find_folder_to_write(atoms[0], folder))
         object_error(this, "%s: not a folder", atoms[0].s->name);
     else
         write_buffers(folder);

@@ -169,12 +169,14 @@ TEST_F(Files, BesideTheDocumentComeFirst)
     tree.write("searched/same.txt", "x");
     tree.write("document/same.txt", "x");
     tree.write("document/sub/other.txt", "x");
+    tree.write("searched/sub/same.txt", "x");
     path_build(tree.path("searched"), false);
     EXPECT_EQ(locate("same.txt"), "searched/same.txt");
     path_setdefault(tree.path("document"));
     EXPECT_EQ(locate("same.txt"), "document/same.txt");
     EXPECT_EQ(locate("other.txt"), "");
     EXPECT_EQ(locate("sub/other.txt"), "document/sub/other.txt");
+    EXPECT_EQ(locate("sub", { kiv::file_type("fold") }), "document/sub");
     EXPECT_EQ(path_getdefault(), tree.path("document"));
 }
 

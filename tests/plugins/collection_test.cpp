@@ -188,6 +188,21 @@ TEST_F(Collections, AreSharedByNameAndNotifyThoseWhoReferToThem)
     object_free(listener);
 }
 
+// A song names its folders by their way from there, so that it can be moved.
+TEST_F(Collections, AreReadAndWrittenBesideTheDocument)
+{
+    auto former = path_getdefault();
+    path_setdefault(files.path(""));
+    Box drums("cressel~ drums");
+    EXPECT_EQ(drums.send("readfolder in"), "[1] bang");
+    drums.send("writetofolder out");
+    EXPECT_EQ(files_in(out), (Names { "kick.wav", "snare.aif" }));
+    files.write("kits/01/snare.wav", wave(counting(441)));
+    drums.send("readfolder kits/01");
+    EXPECT_EQ(drums.send("dump"), "[0] dump 1 drums.1 snare.wav 10. 1 44100.");
+    path_setdefault(former);
+}
+
 TEST_F(Collections, SayWhatIsWrong)
 {
     Box taken("sflist~ drums.1"), drums("cressel~ drums");

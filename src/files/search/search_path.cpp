@@ -320,12 +320,17 @@ bool locatefile_globally(std::string_view name, Types types, FoundFile& found, u
         || (is_searchable(name) && find_on_disk(name, path_application(), types, found, renewals));
 }
 
-// "folder/file" begins in the folder of whoever asks.
+// The last document stands in for it.
+static bool has_no_folder(const Asker& asker) { return asker.places.empty() && !asker.project; }
+
+// "folder/file" begins in the folder of whoever asks, and so does the name of a folder.
 static bool find_from_folders(const Asker& asker, std::string_view name, Types types, FoundFile& found)
 {
     auto path_name = with_slashes(name);
     auto has_file = [&](t_pathid folder) { return folder < 0 && find_full_name(full_name_in(folder, path_name), types, found); };
-    return !is_full_name(path_name) && std::ranges::any_of(asker.places, [&](const Place& place) {
+    if (is_full_name(path_name))
+        return false;
+    return (has_no_folder(asker) && has_file(asker.document)) || std::ranges::any_of(asker.places, [&](const Place& place) {
         return has_file(place.folder) || has_file(place.project);
     });
 }
@@ -333,21 +338,21 @@ static bool find_from_folders(const Asker& asker, std::string_view name, Types t
 bool locate_for(const Asker& asker, std::string_view name, Types types, FoundFile& found, uint32_t renewals)
 {
     bool begins_with_folder = says_where(name);
-    if (begins_with_folder
-        && (find_from_folders(asker, name, types, found) || find_on_disk(name, asker.document, types, found, renewals)))
+    if ((begins_with_folder || wants_folders(types)) && find_from_folders(asker, name, types, found))
+        return true;
+    if (begins_with_folder && find_on_disk(name, asker.document, types, found, renewals))
         return true;
     auto has_file = [&](const Place& place) {
         return place.project != 0 ? file_hooks.find_in_project(place, name, types, found)
                                   : find_beside(place.folder, name, types, found, renewals);
     };
-    bool has_no_folder = asker.places.empty() && !asker.project;      // the last document stands in for it
-    if (has_no_folder ? has_file({ asker.document }) : std::ranges::any_of(asker.places, has_file))
+    if (has_no_folder(asker) ? has_file({ asker.document }) : std::ranges::any_of(asker.places, has_file))
         return true;
     if (asker.project ? file_hooks.locate_for_project(asker.project, name, types, found)
                       : !begins_with_folder
                 && (collectives_find(name, types, found) || find_on_disk(name, asker.document, types, found, renewals)))
         return true;
-    return asker.own == 0 && !has_no_folder
+    return asker.own == 0 && !has_no_folder(asker)
         && has_file({ asker.document });      // where an untitled document's files are written
 }
 
