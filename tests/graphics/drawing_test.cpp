@@ -287,12 +287,38 @@ TEST_F(Drawing, AReducedPictureIsTheMeanOfItsPixels)
             jgraphics_image_surface_set_pixel(picture, x, y, x % 4 ? t_jrgba { 1, 1, 1, 1 } : t_jrgba { 0, 0, 0, 1 });
     for (int32_t size : { 7, 50, 80, 100 })
         EXPECT_NEAR(color_in(size).green, 0.75, 0.02) << size;
+    jgraphics_image_surface_draw(g, picture, { 0, 0, width, height }, { 0, 0, 50, height });
+    t_jrgba squeezed;
+    jgraphics_image_surface_get_pixel(target, 25, 50, &squeezed);
+    EXPECT_NEAR(squeezed.green, 0.75, 0.02);
     for (int32_t x = 0; x < width; ++x)
         for (int32_t y = 0; y < height; ++y)
             jgraphics_image_surface_set_pixel(picture, x, y, { 1, 0, 0, 1 });
     EXPECT_NEAR(color_in(50).green, 0, 0.01);
     jgraphics_destroy(g);
     jgraphics_surface_destroy(target);
+    jgraphics_surface_destroy(picture);
+}
+
+// Where a pixel of the interface is several of the screen, as in a patcher that is zoomed in.
+TEST_F(Drawing, AReducedPictureIsAsSharpAsTheScreen)
+{
+    constexpr int size = 40;
+    auto* picture = jgraphics_image_surface_create(SURFACE_ARGB, size, size);
+    auto is_black = [](int x, int y) { return (x + y) % 2 == 0; };
+    for (int i = 0; i < size * size; ++i)
+        jgraphics_image_surface_set_pixel(
+            picture, i % size, i / size, is_black(i % size, i / size) ? t_jrgba { 0, 0, 0, 1 } : t_jrgba { 1, 1, 1, 1 });
+    juce::Image screen(juce::Image::RGB, size, size, true);
+    juce::Graphics graphics(screen);
+    graphics.addTransform(juce::AffineTransform::scale(2));
+    auto* g = jgraphics_create_forpaint(graphics, {}, size / 2, size / 2);
+    jgraphics_image_surface_draw(g, picture, { 0, 0, size, size }, { 0, 0, size / 2, size / 2 });
+    int wrong = 0;
+    for (int i = 0; i < size * size; ++i)
+        wrong += screen.getPixelAt(i % size, i / size).getBrightness() != (is_black(i % size, i / size) ? 0.0f : 1.0f);
+    EXPECT_EQ(wrong, 0);
+    jgraphics_destroy(g);
     jgraphics_surface_destroy(picture);
 }
 

@@ -1,4 +1,5 @@
 // Filling, stroking and painting, and what is drawn without a path.
+#include "core/base/number.h"
 #include "graphics/drawing/blit.h"
 #include "graphics/drawing/context.h"
 
@@ -245,7 +246,9 @@ void jgraphics_image_surface_draw(t_jgraphics* g, t_jsurface* s, t_rect srcrect,
         return;
     }
     if (from == s->image.getBounds() && !s->graphics) {      // nothing tells what is drawn into an image
-        auto reduced = s->reduced.forSize(s->image, to.getWidth(), to.getHeight());
+        auto seen =
+            to.toFloat() * target->getInternalContext().getPhysicalPixelScaleFactor();      // on a fine screen, or zoomed in
+        auto reduced = s->reduced.forSize(s->image, to_int(std::ceil(seen.getWidth())), to_int(std::ceil(seen.getHeight())));
         auto fit = juce::AffineTransform::scale(
             float(to.getWidth()) / float(reduced.getWidth()), float(to.getHeight()) / float(reduced.getHeight()));
         return target->drawImageTransformed(reduced, fit.translated(to.getPosition().toFloat()));

@@ -14,7 +14,8 @@ public:
     ReducedImages(const ReducedImages&) = delete;
     ReducedImages& operator=(const ReducedImages&) = delete;
 
-    // The smallest that is no smaller than the given size, or the image itself. Each is half as large as the one before.
+    // The smallest that is no smaller than the given size, in pixels of the screen, or the image itself. Each is half as wide as the one
+    // before, half as high, or both.
     juce::Image forSize(const juce::Image& image, int width, int height);
 
 private:
