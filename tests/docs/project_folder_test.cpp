@@ -493,6 +493,37 @@ TEST_F(ProjectFolder, BringsNothingIntoAFolderThatAPatcherNames)
     EXPECT_EQ(project_files(), expected);
 }
 
+// A box that reads "kit" gets the one beside its patcher first, then the project's.
+TEST_F(ProjectFolder, LeavesPatchersWhereTheyFindTheirFolders)
+{
+    const auto main = patcher_needing({}, { "readfolder kit" }), numbered = patcher_needing({}, { "readfolder kits/%02d" });
+    struct {
+        const char* name;
+        std::string patcher;
+        Files files;
+        bool moves;
+    } const cases[] {
+        { "songs/main.kivpat", main, { { "songs/kit/a.wav", "a" } }, false },
+        { "songs/main.kivpat", numbered, { { "songs/kits/01/a.wav", "a" } }, false },
+        { "main.kivpat", main, { { "kit/a.wav", "a" }, { "patchers/kit/b.wav", "b" } }, false },
+        { "main.kivpat", main, { { "kit/a.wav", "a" } }, true },
+    };
+    for (auto& [name, patcher, files, moves] : cases) {
+        SCOPED_TRACE(name + patcher);
+        Files all { { "Song/" + std::string(name), patcher } }, expected { { moves ? "patchers/main.kivpat" : name, patcher } };
+        for (auto& [file, bytes] : files)
+            all["Song/" + file] = expected[file] = bytes;
+        write(all);
+        auto* x = open(R"("autoorganize": 0, )" + contents_of({ "main.kivpat" }));
+        x->organize(Organizing::ANY_FILE);
+        EXPECT_EQ(project_files(), expected);
+        x->consolidate(Consolidation::LOCAL);
+        EXPECT_EQ(project_files(), expected);
+        object_free(x);
+        fs::remove_all(in_tree("Song"));
+    }
+}
+
 TEST_F(ProjectFolder, KeepsWhatAnotherProjectOfTheFolderNeeds)
 {
     const auto two = patcher_needing({}, { "play tom.wav" });

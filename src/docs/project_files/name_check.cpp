@@ -371,6 +371,8 @@ private:
     void follow(const Question& question, const Answer& answer, size_t asker);
     void follow_text(const std::string& text, size_t asker);
     void follow_folder(const std::string& folder, size_t asker);
+    void ask_for_folder(const std::string& name, const Asker& now, const Asker& then, size_t asker);
+    std::vector<std::string> movers_around(size_t asker) const;
     void stay(const std::string& file, size_t asker);
     std::string new_name(const std::string& file);
 
@@ -482,6 +484,15 @@ std::string NameCheck::Walk::new_name(const std::string& file)
     return source != m_sources.end() && m_check.is_same_file(file, source->second) ? file : target->second;
 }
 
+std::vector<std::string> NameCheck::Walk::movers_around(size_t asker) const
+{
+    std::vector<std::string> movers;
+    for (size_t number = asker; number != nobody; number = m_visits[number].around)
+        if (m_visits[number].moves)
+            movers.push_back(m_visits[number].stand->patcher);
+    return movers;
+}
+
 // A name that meant nothing may mean something then.
 void NameCheck::Walk::follow(const Question& question, const Answer& answer, size_t asker)
 {
@@ -490,11 +501,7 @@ void NameCheck::Walk::follow(const Question& question, const Answer& answer, siz
         return;
     used.insert(now);
     if (!m_check.is_same_file(now, then_from)) {
-        LostName name { question.name, now, m_touched.contains(base_of(question.name)) };
-        for (size_t number = asker; number != nobody; number = m_visits[number].around)
-            if (m_visits[number].moves)
-                name.movers.push_back(m_visits[number].stand->patcher);
-        lost.push_back(std::move(name));
+        lost.push_back({ question.name, now, m_touched.contains(base_of(question.name)), movers_around(asker) });
     } else if (m_check.is_patcher(now)) {
         auto* around = asker == nobody ? nullptr : m_visits[asker].stand;
         Stand stand { now, m_check.place_in(m_present_rivals, around ? &around->now : nullptr, now),
@@ -530,6 +537,17 @@ void NameCheck::Walk::follow_folder(const std::string& folder, size_t asker)
             lost.push_back({ std::string(last_component(at->second)), at->second, true });
 }
 
+// A folder stays, but a patcher that moves may find another of this name, or none.
+void NameCheck::Walk::ask_for_folder(const std::string& name, const Asker& now, const Asker& then, size_t asker)
+{
+    auto movers = movers_around(asker);
+    if (movers.empty())
+        return;
+    auto found = answer(now, then, { name, { kiv::file_type("fold") } });
+    if (found.now != found.then)
+        lost.push_back({ name, found.now, false, std::move(movers) });
+}
+
 void NameCheck::Walk::stay(const std::string& file, size_t asker)
 {
     if (new_name(file) == file)
@@ -545,8 +563,12 @@ void NameCheck::Walk::visit(size_t number)
     for (auto& question : m_check.questions_of(stand))
         follow(question, answer(now, then, question), number);
     for (auto& word : m_check.words_in(stand.patcher))
-        for (auto& folder : word.folders)
+        for (auto& folder : word.folders) {
             follow_folder(folder, number);
+            for (auto& name :
+                { word.text, std::string(end_of_way(folder, std::ranges::count(word.text, '/'))) })      // with gaps
+                ask_for_folder(name, now, then, number);
+        }
     for (auto& file : m_check.m_page_files[stand.patcher])      // its pictures stay with it
         if (may_name_files(file))
             follow_text(file, number);
