@@ -53,6 +53,29 @@ void Playback::play_from(const HeldSound& sound, int64_t frame)
     m_state = PLAYING;
 }
 
+Playback::Place Playback::place() const
+{
+    if (m_pending.number || m_playing.number != 1 || !m_head.sound())
+        return { m_state, m_pending.number ? m_pending : m_playing, 0, 0, m_queue, m_queued };
+    return { m_state, m_playing, int64_t(m_head.frame()), m_head.sound()->end, m_queue, m_queued };
+}
+
+void Playback::go_on(const Place& place, const HeldSound& sound)
+{
+    drop_cues();
+    if (place.state == IDLE || !exists(place.cue))
+        return;
+    if (sound) {
+        m_head.place(sound, place.frame);
+        m_playing = place.cue;
+    } else {
+        m_pending = place.cue;
+    }
+    m_state = place.state;
+    m_queue = place.queue;
+    m_queued = place.queued;
+}
+
 void Playback::set_queue(std::span<const int16_t> numbers)
 {
     m_queued = std::min(numbers.size(), most_queued);

@@ -27,6 +27,20 @@ public:
     enum State { IDLE, PLAYING, PAUSED };
     enum News { DONE = 1, CUE_ENDED = 2, TRIGGERED = 4 };
 
+    // Cues are named, not pointed to, so a cue that begins is always the newest of its number.
+    struct CueName {
+        int32_t number = 0;      // 0: none
+        t_symbol* list = nullptr;
+    };
+    // How far it has got, so that it can go on there.
+    struct Place {
+        State state;
+        CueName cue;
+        int64_t frame, end;      // in the current file; 0 for another cue, which begins anew
+        std::array<int16_t, most_queued> queue;
+        size_t queued;
+    };
+
     Playback(t_object* owner, const CueList& cues, uint8_t* ring, int64_t ring_size);
     void close();
 
@@ -37,6 +51,8 @@ public:
     bool play(int32_t number) { return play(number, list_name); }      // false when there is no such cue
     bool play(int32_t number, t_symbol* list);
     void play_from(const HeldSound& sound, int64_t frame);      // as cue 1
+    Place place() const;
+    void go_on(const Place& place, const HeldSound& sound);      // an empty sound stands for the cue from its beginning
     void set_queue(std::span<const int16_t> numbers);
     void stop();
     void drop_cues();      // as stop, but without a word
@@ -63,11 +79,6 @@ public:
     bool is_realtime = true;
 
 private:
-    // Cues are named, not pointed to, so a cue that begins is always the newest of its number.
-    struct CueName {
-        int32_t number = 0;      // 0: none
-        t_symbol* list = nullptr;
-    };
     struct Trigger {
         int32_t index, value;
     };

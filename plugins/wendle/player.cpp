@@ -97,11 +97,10 @@ void Player::set_name(kiv::Optional<t_symbol*> given)
         name->thing = this;
 }
 
-// What plays isn't kept: it begins anew when somebody asks for it.
 Player::Kept Player::state()
 {
     std::lock_guard guard(m_lock);
-    return { m_arguments.name, cues.state(), m_playback };
+    return { m_arguments.name, cues.state(), m_playback, m_playback.place() };
 }
 
 void Player::begin_with(const Kept& kept)
@@ -111,6 +110,7 @@ void Player::begin_with(const Kept& kept)
     with_playback([&](Playback& p) { static_cast<PlaybackSettings&>(p) = kept.settings; });
     if (cues.begin_with(kept.cues) && has_file())
         load_first_cue();
+    go_on(kept);
 }
 
 // ---- signals -----------------------------------------------------------------------------------------------------------

@@ -63,6 +63,7 @@ private:
         t_symbol* name;
         KeptCues cues;
         PlaybackSettings settings;
+        Playback::Place place;
     };
     Kept state();
     void begin_with(const Kept& kept);
@@ -83,6 +84,7 @@ private:
     void seek(t_symbol*, kiv::Atoms atoms);
     void seek_fraction(t_symbol*, kiv::Atoms atoms);
     void play_between(double start_time, double end_time);
+    void go_on(const Kept& kept);
 
     // ---- what others learn (player_reports.cpp)
     void announce(int32_t news);

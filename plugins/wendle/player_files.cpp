@@ -190,6 +190,20 @@ void Player::play_between(double start_time, double end_time)
     CueSound::free_unused();
 }
 
+void Player::go_on(const Kept& kept)
+{
+    auto* file = cues.current_file();
+    int64_t frame = kept.place.frame, end = file ? std::min(kept.place.end, file->format.frames) : 0;
+    HeldSound sound;
+    if (frame < end) {
+        int64_t most = cues.frames_in_refill(file->format);
+        sound = load_current_file(kept.settings.speed < 0 ? std::max<int64_t>(frame + 2 - most, 0) : frame, end);
+    }
+    with_playback([&](Playback& p) { p.go_on(kept.place, sound); });
+    set_update_clock();
+    CueSound::free_unused();
+}
+
 void Player::add_file_messages(kiv::Class<Player>& c)
 {
     using kiv::gimme_method, kiv::with_atoms;

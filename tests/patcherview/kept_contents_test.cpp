@@ -52,7 +52,7 @@ const std::map<std::string, Kind> kinds {
     { "textbutton", { "textbutton @mode 1", "1", "" } },
     { "umenu", { "umenu @items a b c", "2", "bang" } },
     { "value", { "value kept.value", "12", "bang" } },
-    { "wendle32~", { "wendle32~", "open FOLDER/a.wav; preload 2 0 5; loop 1", "print" } },
+    { "wendle32~", { "wendle32~", "open FOLDER/a.wav; preload 2 0 5; loop 1; 1", "print" } },
 };
 
 class KeptContents : public EditedPatcherTest {

@@ -258,6 +258,34 @@ TEST(Player, TakesCuesAndSpeedFromSignals)
     object_free(source);
 }
 
+TEST(Player, GoesOnWhereItWasWhenUndoBringsItBack)
+{
+    constexpr int length = 120000, count = 100000, before = 64000;      // whole vectors
+    const struct {
+        const char *messages, *later;
+        std::vector<Stretch> heard;
+    } cases[] = {
+        { "open a.wav, 1", "", { { before, length } } },
+        { "open a.wav, 1", "speed -1", { { before, -1, -1 } } },
+        { "open a.wav, loop 1, seek 1000 1030", "", { { 17254, 45423 }, { 0, 45423 }, { 0, 45423 } } },
+        { "open a.wav, preload 2 0 2000, preload 3 0 5, 2 3", "", { { 0, 88200 }, { 0, 220 } } },      // cues begin anew
+        { "open a.wav, 1", "0", {} },
+    };
+    for (auto& c : cases) {
+        PlayerStage stage("1 20160");
+        stage.files.write("a.wav", wave(counting(length)));
+        stage.files.write("b.wav", wave(counting(length)));
+        stage.send(c.messages);
+        stage.render(before);
+        stage.send(c.later);
+        auto* contents = reinterpret_cast<t_object*>(object_method(stage.player, gensym("getcontents")));
+        stage.send("loop 0, speed 2, open b.wav, 1");      // as a loadbang may
+        object_method(stage.player, gensym("setcontents"), contents);
+        object_free(contents);
+        EXPECT_TRUE(same(stage.render(count)[0], expected(c.heard, count, length))) << c.messages << c.later;
+    }
+}
+
 TEST(Player, PlaysACueOfASharedListToItsEndWhenTheListHasGone)
 {
     PlayerStage stage("shared 1 20160");
