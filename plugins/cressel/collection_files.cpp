@@ -44,11 +44,13 @@ static bool find_folder(const t_atom& name, t_pathid& folder)
         && kiv::locate_file(strncpy_zero(found, name.s->name, name_size), &folder, &type, types) == 0;
 }
 
-// What is written goes to a folder beside the document, as single sounds do, and never to one from elsewhere that is called alike.
+// What is written goes to one of the song's own folders, as single sounds do, and never to one from elsewhere that is called alike.
 static bool find_folder_to_write(const t_atom& name, t_pathid& folder)
 {
     char full_name[name_size], file[name_size];
-    return path_topotentialname(0, name.s->name, full_name, 0) == 0 && path_frompathname(full_name, &folder, file) == 0 && !*file;
+    auto folder_name = std::string(name.s->name) + '/';
+    return *name.s->name && path_topotentialname(0, folder_name.c_str(), full_name, 0) == 0
+        && path_frompathname(full_name, &folder, file) == 0 && !*file;
 }
 
 // ---- reading -----------------------------------------------------------------------------------------------------------

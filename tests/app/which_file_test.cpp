@@ -393,6 +393,27 @@ TEST_F(WhichFile, IsNoneOfAProjectThatAStrangerPutAmongTheUsersFiles)
     setenv("HOME", usual_home.c_str(), 1);
 }
 
+// So recordings go on when the patchers of a project were tidied into a folder of their own.
+TEST_F(WhichFile, IsNewInTheSongsOwnFolderThatItsNameSays)
+{
+    tree.write("song/Song.kivproj", "{}");
+    tree.write("song/patchers/song.kivpat", patcher({ "common" }));
+    tree.write("song/takes/old.txt", "");
+    tree.write("library/common.kivpat", patcher());
+    path_build(tree.path("library"), true);
+    auto* p = open("song/patchers");
+    auto write = [&](t_object* finder, const char* name) {
+        written = name;
+        tell(finder, "find", gensym(name));
+        written.clear();
+    };
+    write(object_named(p, "finder"), "takes/new.txt");
+    EXPECT_EQ(tree.read("song/takes/new.txt"), "takes/new.txt");
+    tree.write("song/patchers/takes/old.txt", "");
+    write(Finder::newest, "takes/newer.txt");      // of the library's patcher
+    EXPECT_EQ(tree.read("song/patchers/takes/newer.txt"), "takes/newer.txt");
+}
+
 // The inspector, a preset or a script sets it for the document around, or for another one.
 TEST_F(WhichFile, IsTheOneBesideTheBoxWhoseAttributeNamesIt)
 {

@@ -506,6 +506,7 @@ TEST_F(ProjectFolder, LeavesPatchersWhereTheyFindTheirFolders)
         { "songs/main.kivpat", main, { { "songs/kit/a.wav", "a" } }, false },
         { "songs/main.kivpat", numbered, { { "songs/kits/01/a.wav", "a" } }, false },
         { "main.kivpat", main, { { "kit/a.wav", "a" }, { "patchers/kit/b.wav", "b" } }, false },
+        { "songs/main.kivpat", patcher_needing({}, { "write takes/new.wav" }), { { "songs/takes/old.wav", "o" } }, false },
         { "main.kivpat", main, { { "kit/a.wav", "a" } }, true },
     };
     for (auto& [name, patcher, files, moves] : cases) {

@@ -95,8 +95,12 @@ const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patch
         auto& made = has_gaps ? names_made_from(word) : m_none;
         return known->second.emplace_back(word, name_key(last_component(word)), base_of(word), made);
     };
-    for (auto& word : text.words)
-        add(word).folders = folders_named(word, has_gaps);
+    for (auto& word : text.words) {
+        auto& added = add(word);
+        added.folders = folders_named(word, has_gaps);
+        if (has_gaps && added.folders.empty() && added.made.empty())
+            added.folders = folders_written_to(word);
+    }
     for (auto& word : text.of_files)
         if (!text.words.contains(word))
             add(word);
@@ -105,6 +109,21 @@ const std::vector<NameCheck::Word>& NameCheck::words_in(const std::string& patch
 }
 
 bool NameCheck::is_patcher(const std::string& file) const { return is_patcher_file(file) || m_documents.contains(file); }
+
+// Those of "takes/new.wav" while there is no such file.
+std::vector<std::string> NameCheck::folders_written_to(std::string_view word) const
+{
+    auto without_suffix = [](const std::string& name) { return name.substr(0, name.size() - suffix_of(name).size()); };
+    auto way = with_slashes(word);
+    while (way.starts_with("./") || way.starts_with("../"))
+        way.erase(0, way.find('/') + 1);
+    size_t slash = way.rfind('/');
+    if (slash == way.npos || is_full_name(way))
+        return {};
+    auto end = '/' + without_suffix(name_key(way));
+    bool is_there = std::ranges::any_of(m_ways, [&](auto& own) { return ('/' + without_suffix(own)).ends_with(end); });
+    return is_there ? std::vector<std::string>() : folders_named(way.substr(0, slash), false);
+}
 
 // By its full name, or by the end of that, from wherever it may be meant. The project folder itself and those around it hold everything.
 std::vector<std::string> NameCheck::folders_named(std::string_view word, bool has_gaps) const
@@ -562,13 +581,17 @@ void NameCheck::Walk::visit(size_t number)
     auto &now = m_check.asker_at(stand.now), &then = m_check.asker_at(stand.then);
     for (auto& question : m_check.questions_of(stand))
         follow(question, answer(now, then, question), number);
-    for (auto& word : m_check.words_in(stand.patcher))
+    for (auto& word : m_check.words_in(stand.patcher)) {
+        if (size_t slash = word.text.find_last_of("/\\");
+            slash != word.text.npos && m_check.is_patcher(stand.patcher))      // which may write a new file there
+            ask_for_folder(word.text.substr(0, slash), now, then, number);
         for (auto& folder : word.folders) {
             follow_folder(folder, number);
             for (auto& name :
                 { word.text, std::string(end_of_way(folder, std::ranges::count(word.text, '/'))) })      // with gaps
                 ask_for_folder(name, now, then, number);
         }
+    }
     for (auto& file : m_check.m_page_files[stand.patcher])      // its pictures stay with it
         if (may_name_files(file))
             follow_text(file, number);

@@ -3,7 +3,7 @@
 // Every patcher is followed from the project's items and open actions on, as it would stand in the patchers that need it, and so is every
 // text that one of them reads, since it may choose the sounds. Each word in them may be a name. Whoever it is, he asks by the very look-up
 // that the program uses (files/search/asking.h), once for the folder as it lies there, and once for what a plan makes of it. Nothing is
-// touched. A folder that a word names keeps its files, and gets no others: a box may read them all. Other projects whose documents lie in
+// touched. A folder that a word names keeps its files, and gets no others: a box may read them all, or write more. Other projects whose documents lie in
 // the folder need their files, too.
 #pragma once
 
@@ -82,6 +82,7 @@ private:
     const std::vector<Word>& words_in(const std::string& patcher);
     bool is_patcher(const std::string& file) const;
     std::vector<std::string> folders_named(std::string_view word, bool has_gaps) const;
+    std::vector<std::string> folders_written_to(std::string_view word) const;
     std::vector<std::string> files_below(const std::string& folder) const;
     const std::vector<std::string>& names_made_from(const std::string& word);
     void add_questions(const Word& word, const Names& names, Questions& questions);

@@ -55,6 +55,15 @@ t_pathid folder_for(std::string_view name)
     for (auto& place : std::span(asker.places).first(name.empty() ? 0 : asker.own))
         if (t_pathid folder = folder_of_own(place, name); folder != 0)
             return folder;
+    // A new file in a folder that the name says: the one beside the document, or that of its project.
+    size_t slash = name.find_last_of("/\\");
+    auto has_folder = [&](t_pathid folder) { return folder < 0 && !existing_name_in(folder, name.substr(0, slash)).empty(); };
+    if (slash == name.npos || has_folder(asker.document))
+        return asker.document;
+    for (auto& place : std::span(asker.places).first(asker.own))
+        for (t_pathid folder : { place.folder, place.project })
+            if (has_folder(folder))
+                return folder;
     return asker.document;
 }
 

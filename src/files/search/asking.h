@@ -4,8 +4,8 @@
 // not. What else is open plays no part. Only who has no folder at all, such as an untitled patcher, a text of messages or the remote
 // control, asks for the document that was opened last. The program's own windows ask from the program's folder.
 //
-// What is written replaces the file that the name means among the song's own ones, else it is a new file beside the document. Nothing
-// is written beside patchers from elsewhere.
+// What is written replaces the file that the name means among the song's own ones, else it is a new file beside the document; or in the
+// song's own folder that the name says, as "takes/new.wav" does. Nothing is written beside patchers from elsewhere.
 #pragma once
 
 #include <string>
