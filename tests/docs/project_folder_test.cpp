@@ -279,6 +279,18 @@ TEST_F(ProjectFolder, MayBeRenamedWhileAPatcherIsOpen)
     EXPECT_TRUE(x->has_open_patcher());
 }
 
+// A song may write its recordings there.
+TEST_F(ProjectFolder, KeepsItsEmptyFolders)
+{
+    write({ { "Song/main.kivpat", main_patcher }, { "Song/songs/loop.wav", "loop" }, { "Song/old/unused.txt", "unused" } });
+    fs::create_directories(in_tree("Song/takes/today"));
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "loop.wav" }));
+    EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+    auto is_there = [&](const std::string& folder) { return fs::exists(in_tree("Song/" + folder)); };
+    EXPECT_TRUE(is_there("takes/today") && is_there("media/loop.wav"));
+    EXPECT_FALSE(is_there("songs") || is_there("old"));
+}
+
 TEST_F(ProjectFolder, LeavesAnInnerProjectAlone)
 {
     write({ { "Song/main.kivpat", main_patcher }, { "Song/Inner/Inner.kivproj", "{}" }, { "Song/Inner/loop.wav", "loop" },

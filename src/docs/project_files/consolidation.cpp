@@ -35,6 +35,7 @@ TargetFolder& Consolidator::target(const std::string& folder)
         return place;
     if (!target(folder_of(folder)).name().empty() && m_leftovers.contains(folder))
         put_aside(folder);
+    m_touched_folders.insert(folder);
     if (make_subfolder(folder_of(folder), std::string(last_component(folder))).empty())
         place = TargetFolder({});
     return place;
@@ -85,6 +86,7 @@ bool Consolidator::move_files()
     for (auto* file : m_plan.moves())
         if (auto folder = m_plan.category_folder(*file->category); deliver(file->full_name(), folder, file->name)) {
             m_moved.add(folder + '/' + file->name);
+            m_touched_folders.insert(file->folder);
         } else {
             report(file->full_name(), "moved", folder);
             is_done = false;
@@ -107,11 +109,12 @@ bool Consolidator::put_aside(const std::string& file)
     return is_aside;
 }
 
-// Of a folder in which nothing is left, the hidden files go, too.
+// Of a folder in which nothing is left, the hidden files go, too. One that was empty before stays: the song may write its recordings there.
 bool Consolidator::clear(const std::string& folder)
 {
     bool is_cleared = true;
     FolderContents contents(folder);
+    bool was_empty = contents.files.empty() && contents.folders.empty() && !m_touched_folders.contains(folder);
     for (auto& name : contents.files)
         if (auto file = folder + '/' + name; m_leftovers.contains(file))
             is_cleared &= put_aside(file);
@@ -125,7 +128,7 @@ bool Consolidator::clear(const std::string& folder)
     for (Directory directory(folder); auto* entry = directory.next();)
         if (auto file = folder + '/' + entry->d_name; entry->d_name[0] == '.' && (is_plain_file(file) || is_link(file)))
             hidden.push_back(file);
-    if (!hidden.empty() && !m_plan.clears_folders())
+    if (hidden.empty() ? was_empty : !m_plan.clears_folders())
         return is_cleared;
     for (auto& file : hidden)
         is_cleared &= !set_aside(m_root, file).empty();

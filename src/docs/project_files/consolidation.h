@@ -36,6 +36,7 @@ private:
     std::optional<WorkFolder> m_work;
     std::vector<std::pair<const PlannedCopy*, std::unique_ptr<PendingCopy>>> m_pending;
     std::unordered_map<std::string, TargetFolder> m_targets;
-    std::unordered_set<std::string> m_failed;      // keys of names
+    std::unordered_set<std::string> m_failed;               // keys of names
+    std::unordered_set<std::string> m_touched_folders;      // made for files, or left by them
     MovedFiles m_moved;
 };
