@@ -61,6 +61,14 @@ TEST(Plugins, GoOnWhenTheirFileIsOverwritten)
     object_free(x);
 }
 
+// As libraries for calculating do, whose threads wait for work from then on.
+TEST(Plugins, MayStartThreadsWhileTheyAreOpened)
+{
+    start_core();
+    ASSERT_TRUE(load("counting.kve"));
+    EXPECT_EQ(posted(), Texts { "whole" });
+}
+
 TEST(Plugins, MakeTheirClassOnceForAllNamespaces)
 {
     if (has_run_in_own_process())      // the other tests load the class without the program's search

@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
-#include <string>
 
 namespace {
 
@@ -54,10 +54,20 @@ void replace(uintptr_t place, size_t size, int access)
 
 }
 
-void keep_from_file(void* module)
+std::set<std::string> OwnMemory::running_threads()
+{
+    std::set<std::string> all;
+    std::error_code failure;      // one that ends is left out
+    for (std::filesystem::directory_iterator next("/proc/self/task", failure), end; !failure && next != end;
+         next.increment(failure))
+        all.insert(next->path().filename());
+    return all;
+}
+
+void OwnMemory::give_to(void* module) const
 {
     link_map* library = nullptr;
-    if (dlinfo(module, RTLD_DI_LINKMAP, &library) != 0)
+    if (dlinfo(module, RTLD_DI_LINKMAP, &library) != 0 || !std::ranges::includes(m_threads, running_threads()))
         return;
     auto [first, last] = range_of(library);
     std::ifstream maps("/proc/self/maps");

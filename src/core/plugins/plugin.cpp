@@ -102,11 +102,12 @@ void look_for_libraries_in(const std::string& folder)
 // False when it crashed.
 static bool open_module(const char* path, void*& module)
 {
+    OwnMemory memory;
     void* volatile opened = nullptr;      // a crash leaves it readable
     bool is_good = survive([&] { opened = dlopen(path, RTLD_NOW | RTLD_LOCAL); });
     module = opened;
     if (opened)
-        keep_from_file(opened);
+        memory.give_to(opened);
     return is_good;
 }
 
