@@ -74,7 +74,8 @@ template<class Value> size_t bytes_of(const Value& value)
     else if constexpr (requires { value.size() * sizeof(*value.data()); })
         return value.size() * sizeof(*value.data());
     else
-        return 0;
+        static_assert(std::is_trivially_copyable_v<Value>, "what needs memory tells how much");
+    return 0;
 }
 
 // The value that an object had, until the history lets go of it.

@@ -73,6 +73,7 @@ private:
     struct Kept {
         t_symbol* text;
         std::vector<t_symbol*> history;
+        size_t bytes() const { return kiv::bytes_of(history); }
     };
     Kept state() { return { gensym(text()), m_history }; }
     void set_state(const Kept& kept)

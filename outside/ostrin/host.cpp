@@ -128,6 +128,7 @@ private:
     // A device that was deleted runs no more. Undo begins another one, with what the first would have saved.
     struct Kept {
         std::string device, saved;
+        size_t bytes() const { return device.size() + saved.size(); }
     };
     Kept state() { return { m_device.is_open() ? device_as_text() : m_former_device, m_saved }; }
     void set_state(const Kept& kept)
@@ -207,7 +208,7 @@ private:
         m_clock.delay(tick_interval);
         object_method(m_device.hub(), sym::tick);
         for (auto& report : m_device.is_open() ? m_device.take_reports() : std::vector<Report>())
-            if (m_device.is_open())      // a sym::tick may free this box
+            if (m_device.is_open())      // a message may free this box
                 send_report(report);
     }
 

@@ -30,6 +30,7 @@ struct KeptCues {
     size_t current = SIZE_MAX;
 
     bool empty() const { return files.empty() && cues.empty(); }
+    size_t bytes() const { return files.size() * sizeof(File) + cues.size() * sizeof(Cue); }
     bool is_like(const KeptCues& other) const;      // the same cues, which play the same
 };
 

@@ -64,6 +64,7 @@ private:
         KeptCues cues;
         PlaybackSettings settings;
         Playback::Place place;
+        size_t bytes() const { return cues.bytes(); }
     };
     Kept state();
     void begin_with(const Kept& kept);

@@ -315,6 +315,19 @@ TEST_F(Contents, OfAnUneditedAbstractionAreWhatMessagesMadeOfIt)
     path_setdefault(0);
 }
 
+// Only what is small may be kept without a limit.
+TEST_F(Contents, OfRecordingsCountAsMemory)
+{
+    auto* b = object_box("seq");
+    ask(b, "record; 144; 60; 100; 128; 60; 0; stop");
+    auto most = std::exchange(most_contents, 1);
+    remove(b);
+    most_contents = most;
+    EXPECT_EQ(posted().size(), 1);
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(patcher->boxes()[0], "start"), ask(object_box("seq"), "start"));
+}
+
 // What a box has made of its file comes back, also when the file has gone.
 TEST_F(Contents, NeedNoFile)
 {

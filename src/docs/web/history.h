@@ -28,6 +28,7 @@ public:
         std::vector<Entry> entries;
         std::vector<std::string> trail;
         size_t position;
+        size_t bytes() const { return entries.size() * sizeof(Entry) + trail.size() * sizeof(std::string); }
     };
     Kept state() const;
     void set_state(const Kept& kept);

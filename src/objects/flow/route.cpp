@@ -323,6 +323,7 @@ public:
     struct Kept {
         std::vector<t_atom> matches;
         bool is_loose;
+        size_t bytes() const { return kiv::bytes_of(matches); }
     };
     Kept state() { return { matches(), m_is_loose }; }
     void set_state(const Kept& kept)

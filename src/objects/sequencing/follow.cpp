@@ -76,6 +76,7 @@ struct Follow::Kept {
     Cursor cursor;
     double last_match;
     Memory passed;
+    size_t bytes() const { return sequencer.bytes(); }
 };
 
 Follow::Kept Follow::state()

@@ -43,6 +43,7 @@ public:
 
     bool empty() const { return m_events.empty(); }
     size_t size() const { return m_events.size(); }
+    size_t bytes() const { return size() * sizeof(MidiEvent); }
     const MidiEvent& operator[](size_t index) const { return m_events[index]; }
 
     void clear() { *this = {}; }

@@ -23,6 +23,7 @@ public:
         copy.m_kept_at = time;
         return copy;
     }
+    size_t bytes() const { return m_sequence.bytes(); }
 
 protected:
     enum class State { IDLE, RECORDING, PLAYING, FOLLOWING };

@@ -43,6 +43,7 @@ private:
     struct Source {
         std::string text;
         std::map<t_symbol*, t_markup_element> elements;
+        size_t bytes() const { return text.size() + elements.size() * sizeof(t_markup_element); }
     };
 
     static void add_attributes(kiv::BoxClass<Markup>& c);
