@@ -64,16 +64,24 @@ static bool is_kept(t_attribute* a)
     return a->user_can_set() && (a->name == sym::hint || a->name == sym::annotation || object_attr_getlong(a, sym::save));
 }
 
+const std::vector<t_symbol*>& ReturningBoxes::kept_attributes_of(t_object* x)
+{
+    auto [known, is_new] = m_kept_attributes.try_emplace(object_class(x));
+    if (is_new)
+        for (auto* a : shared_attributes_of(x))
+            if (is_kept(a))
+                known->second.push_back(a->name);
+    return known->second;
+}
+
 void ReturningBoxes::remember_settings_of(t_object* x)
 {
-    for (auto* a : shared_attributes_of(x)) {
-        if (!is_kept(a))
-            continue;
+    for (auto* name : kept_attributes_of(x)) {
         ReceivedAtoms value;
-        object_attr_getvalueof(x, a->name, &value.argc, &value.argv);
+        object_attr_getvalueof(x, name, &value.argc, &value.argv);
         std::vector atoms(value.argv, value.argv + value.argc);
         if (!atoms.empty() && std::ranges::none_of(atoms, [](auto& atom) { return atom.type == ATOM_OBJECT; }))
-            m_settings.push_back({ x, a->name, std::move(atoms) });
+            m_settings.push_back({ x, name, std::move(atoms) });
     }
 }
 
