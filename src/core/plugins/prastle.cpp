@@ -1,6 +1,7 @@
 #include "core/plugins/prastle.h"
 
 #include "core/atoms/known_symbols.h"
+
 PrastleFunctions prastle;
 
 bool prastle_linkfunctions()

@@ -161,10 +161,8 @@ static void append_names(t_param_hub* hub, t_dictionary* d)
 // The one from whose file the patcher comes, or null when it belongs to the document that is open.
 static t_jpatcher* abstraction_around(t_jpatcher* patcher)
 {
-    for (; patcher->parent(); patcher = patcher->parent())
-        if (patcher->filepath && patcher->filepath != sym::empty)
-            return patcher;
-    return nullptr;
+    auto* whole = whole_file_of(patcher);
+    return whole->parent() ? whole : nullptr;
 }
 
 // A box that comes back by Undo brings its name along. A placeholder at its path may be that of another, which stood there since.

@@ -149,14 +149,6 @@ void jpatcher_appendappversion(t_dictionary* d)
     dictionary_appenddictionary(d, sym::appversion, version);
 }
 
-static bool is_from_inner_file(const t_jpatcher* p, const t_jpatcher* outer)
-{
-    for (; p && p != outer; p = p->parent())
-        if (p->filepath && p->filepath != sym::empty)
-            return true;
-    return false;
-}
-
 // A file names the parameters of the abstractions within it. Where it is an abstraction itself the document around it names them all, but
 // the file keeps its names.
 static void write_names_in_file(t_jpatcher* p, t_dictionary* d)
@@ -167,7 +159,7 @@ static void write_names_in_file(t_jpatcher* p, t_dictionary* d)
     OwnedDictionary kept(dictionary_new());
     DictionaryWalk walk(names);
     while (auto* entry = walk.next())
-        if (auto* b = jpatcher_resolvebox_boxpath(p, entry->key); b && is_from_inner_file(b->patcher, p))
+        if (auto* b = jpatcher_resolvebox_boxpath(p, entry->key); b && whole_file_of(b->patcher) != whole_file_of(p))
             put_atoms(kept.get(), entry->key, entry->atoms());
     if (dictionary_getentrycount(kept.get()) > 0)
         dictionary_appenddictionary(d, sym::parameters, kept.release());

@@ -721,13 +721,17 @@ void jpatcher_endtransaction(void* listener, t_jpatcher* p) noexcept
             object_notify(view, sym::endtransaction, nullptr);
 }
 
+t_jpatcher* whole_file_of(t_jpatcher* p)
+{
+    while (p->parent() && (!p->filepath || p->filepath == sym::empty))
+        p = p->parent();
+    return p;
+}
+
 void jpatcher_dirty_propagate(t_jpatcher* p) noexcept
 {
-    for (; p; p = p->parent()) {
+    for (auto* last = p ? whole_file_of(p) : nullptr; p; p = p == last ? nullptr : p->parent())
         jpatcher_set_dirty(p, 1);
-        if (p->filepath && p->filepath != sym::empty)
-            return;
-    }
 }
 
 t_jbox* jpatcher_resolvebox(t_jpatcher* p, t_symbol* name) noexcept { return p ? p->box_by_name(name) : nullptr; }

@@ -282,6 +282,9 @@ private:
     std::atomic<t_object*> m_redraw_task = nullptr;      // made when the patcher first gets a view
 };
 
+// The patcher around this one, or itself, that stands for the whole file from which both come: the document, or an abstraction within it.
+t_jpatcher* whole_file_of(t_jpatcher* p);
+
 // While it lives, boxes may move and cords may come as often as they like. At the end each cord that touches a moved box follows once, and
 // each outlet is sorted once.
 class GatheredChanges {

@@ -1,7 +1,7 @@
 // Every change that a user makes to a patcher is a message to its editing controller; patcher/box/edit_message.h tells what each
-// carries. The controller records, as other such messages, how to restore what is there, and then makes the change; a gesture that
-// opens a transaction around its messages is one step to undo. Whoever changes boxes or cords another way can't be undone. Boxes and cords are handed over as objects or as
-// references to them, boxes also by their id; what names nothing is passed over.
+// carries, and how it names boxes and cords; what names nothing is passed over. The controller records, as other such messages, how to
+// restore what is there, and then makes the change; a gesture that opens a transaction around its messages is one step to undo. Whoever
+// changes boxes or cords another way can't be undone.
 #pragma once
 
 #include <kiv/editing.h>

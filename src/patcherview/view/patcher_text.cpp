@@ -43,18 +43,11 @@ juce::String text_of_document(t_jpatcher* p)
     return text;
 }
 
-bool is_in_document(const t_jpatcher* p, const t_jpatcher* document)
-{
-    while (p && p != document && (!p->filepath || p->filepath == sym::empty))
-        p = p->parent();
-    return p == document;
-}
-
 // The changes of its subpatchers are its own.
 void forget_changes(t_jpatcher* document)
 {
     auto visit = [](t_jpatcher* p, void* document) -> t_word {
-        if (p->dirty && is_in_document(p, static_cast<t_jpatcher*>(document)))
+        if (p->dirty && whole_file_of(p) == whole_file_of(static_cast<t_jpatcher*>(document)))
             jpatcher_set_dirty(p, 0);
         return 0;
     };

@@ -9,9 +9,9 @@ namespace {
 
 constinit std::atomic<uint32_t> news = 0;      // changes with each wish and each end
 constinit std::atomic<uint32_t> current_run = 0;
-CriticalRegion region;      // for the next two
-t_systhread thread = 0;
-void (*tick_now)();
+void (*tick_now)();      // is there before the thread
+CriticalRegion region;
+t_systhread thread = 0;      // changes within the region
 
 void tick_in_line()
 {
