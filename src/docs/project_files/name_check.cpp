@@ -60,6 +60,7 @@ NameCheck::NameCheck(const ProjectFiles& files, t_pathid project_folder)
             for (auto folder = folder_of(name); folder != m_root && known_folders.insert(folder).second;
                  folder = folder_of(folder))
                 m_folders_there.emplace(name_key(last_component(folder)), folder);
+            m_bases_there.insert(name_key(folder_of(name)) + '/' + base_of(name));
             m_files_there.insert(std::move(name));
         }
     }
@@ -113,16 +114,11 @@ bool NameCheck::is_patcher(const std::string& file) const { return is_patcher_fi
 // Those of "takes/new.wav" while there is no such file.
 std::vector<std::string> NameCheck::folders_written_to(std::string_view word) const
 {
-    auto without_suffix = [](const std::string& name) { return name.substr(0, name.size() - suffix_of(name).size()); };
-    auto way = with_slashes(word);
-    while (way.starts_with("./") || way.starts_with("../"))
-        way.erase(0, way.find('/') + 1);
-    size_t slash = way.rfind('/');
-    if (slash == way.npos || is_full_name(way))
-        return {};
-    auto end = '/' + without_suffix(name_key(way));
-    bool is_there = std::ranges::any_of(m_ways, [&](auto& own) { return ('/' + without_suffix(own)).ends_with(end); });
-    return is_there ? std::vector<std::string>() : folders_named(way.substr(0, slash), false);
+    size_t slash = word.find_last_of("/\\");
+    auto folders = slash == word.npos ? std::vector<std::string>() : folders_named(word.substr(0, slash), false);
+    bool is_there = std::ranges::any_of(
+        folders, [&](auto& folder) { return m_bases_there.contains(name_key(folder) + '/' + base_of(word.substr(slash + 1))); });
+    return is_there ? std::vector<std::string>() : folders;
 }
 
 // By its full name, or by the end of that, from wherever it may be meant. The project folder itself and those around it hold everything.
@@ -582,9 +578,9 @@ void NameCheck::Walk::visit(size_t number)
     for (auto& question : m_check.questions_of(stand))
         follow(question, answer(now, then, question), number);
     for (auto& word : m_check.words_in(stand.patcher)) {
-        if (size_t slash = word.text.find_last_of("/\\");
-            slash != word.text.npos && m_check.is_patcher(stand.patcher))      // which may write a new file there
-            ask_for_folder(word.text.substr(0, slash), now, then, number);
+        if (size_t slash = word.text.find_last_of("/\\"); slash != word.text.npos && m_check.is_patcher(stand.patcher))
+            if (auto folder = word.text.substr(0, slash); !m_check.folders_named(folder, false).empty())
+                ask_for_folder(folder, now, then, number);      // in which a file may be written
         for (auto& folder : word.folders) {
             follow_folder(folder, number);
             for (auto& name :

@@ -104,6 +104,7 @@ private:
     Names m_names;                                             // of all that the project finds
     std::vector<std::string> m_ways;                           // from its folder to the files there, as keys
     std::set<std::string> m_files_there;
+    std::unordered_set<std::string> m_bases_there;                          // keys of their full names without suffixes
     std::unordered_multimap<std::string, std::string> m_folders_there;      // full names, by the keys of the last component
     std::unordered_map<std::string, std::vector<std::string>> m_made;
     const std::vector<std::string> m_none;
