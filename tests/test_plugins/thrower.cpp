@@ -1,8 +1,10 @@
 // Boxes with methods that throw, one for each way in which the program calls them.
 #include <kiv/clock.h>
+#include <kiv/held_writes.h>
 #include <kiv/patcherview.h>
 #include <kiv/uibox.h>
 
+#include <thread>
 #include <vector>
 
 static int beyond_the_end() { return std::vector<int>(3).at(5); }
@@ -19,6 +21,7 @@ public:
             .on<&Thrower::take>("list")
             .on<&Thrower::wait_for_clock>("clock")
             .on<&Thrower::wait_for_queue>("queue")
+            .on<&Thrower::write_from_other_thread>("write")
             .on<&Thrower::end>("end")
             .attribute<&Thrower::level, &Thrower::set_level>("level");
     }
@@ -28,6 +31,11 @@ private:
     void take(t_symbol*, kiv::Atoms) { beyond_the_end(); }
     void wait_for_clock() { m_clock.delay(1); }
     void wait_for_queue() { m_queue.set(); }
+    void write_from_other_thread()
+    {
+        std::thread([this] { m_writes.write(gensym("file"), 1); }).join();
+    }
+    int32_t write(t_symbol*, const int&) { return beyond_the_end(); }
     void set_level(kiv::Atoms) { beyond_the_end(); }
     void end()
     {
@@ -39,6 +47,7 @@ private:
     bool m_is_ending = false;
     kiv::Clock m_clock { this, kiv::method<&Thrower::fail> };
     kiv::QueueElement m_queue { this, kiv::method<&Thrower::fail> };
+    kiv::HeldWrites<Thrower, int> m_writes { this, &Thrower::write };
 };
 
 class Picture : public kiv::Box {

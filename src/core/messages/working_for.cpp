@@ -1,6 +1,7 @@
 #include "core/messages/working_for.h"
 
 #include <kiv/held_writes.h>
+#include <kiv/thrown.h>
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object.h"
@@ -59,5 +60,5 @@ void finish_work(void* x, void (*function)(void* argument), void* argument) noex
 {
     EndingLocksLeft clocks_go_on;
     WorkingFor work(static_cast<t_object*>(x));
-    function(argument);
+    kiv::call_watched([x] { return object_classname(x); }, [=] { function(argument); });
 }
