@@ -148,3 +148,26 @@ TEST_F(Keeping, TheChangesOfSubpatchersAreKeptWithTheirDocument)
     song.close();
     program.wait_for_end();
 }
+
+TEST_F(Keeping, WhatIsKeptAgainGoesWhereItWasKeptLast)
+{
+    auto song = open(R"("locked": 0, )", "");
+    move(song.at(50, 300));
+    type("i");
+    auto original = program.home.read("Mes œuvres/song.kivpat");
+    save(text_of(song));
+    song.activate();
+    move(song.at(150, 300));
+    type("t");
+    wait_for_change(song);
+    auto text = text_of(song);
+    text.activate();
+    key("ctrl+s");
+    program.window("Save As");
+    type("\n");
+    dialog_of(text);      // whether to replace the file
+    key("Return");
+    program.window("mine1.kivpat");
+    EXPECT_NE(program.home.read("Mes œuvres/mine1.kivpat").find("toggle"), std::string::npos);
+    EXPECT_EQ(program.home.read("Mes œuvres/song.kivpat"), original);
+}

@@ -58,14 +58,14 @@ void forget_changes(t_jpatcher* document)
 // The owner of the text, which is saved as a patcher. It goes with its window.
 struct PatcherText : kiv::Object {
     explicit PatcherText(t_jpatcher* p)
-        : file(p->filepath)
+        : file(*p->savefilepath->name ? p->savefilepath : p->filepath)
     {
         watch(this, patcher, p);
     }
     void closed() { watch(this, patcher, nullptr); }
     void notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, patcher); }
 
-    // Beside the other files of its song, and by its own name, or neither would find the other.
+    // Where the user kept it last. At first beside the other files of its song, and by its own name, or neither would find the other.
     void place(char* name, t_pathid* folder)
     {
         t_pathid path = 0;
@@ -77,9 +77,12 @@ struct PatcherText : kiv::Object {
         put_name(name, name_in_folder);
     }
     // Nothing is lost with the patcher then, unless it or the text has changed meanwhile.
-    void keep(const juce::String& saved)
+    void keep(const juce::String& saved, t_symbol* kept_as)
     {
-        if (patcher && saved == text_of_document(patcher))
+        if (!patcher)
+            return;
+        patcher->savefilepath = kept_as;
+        if (saved == text_of_document(patcher))
             forget_changes(patcher);
     }
     void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
@@ -119,7 +122,7 @@ void show_patcher_text(t_jpatcher* p)
     object_attr_setsym(editor, sym::title, jwind_nextuntitled());
     editor->reset_text(text);
     editor->record().markChanged();
-    editor->when_saved = [owner](auto& saved) { owner->keep(saved); };
+    editor->when_saved = [owner, editor](auto& saved) { owner->keep(saved, editor->full_name()); };
 }
 
 void patcher_text_initclass()

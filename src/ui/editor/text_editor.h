@@ -29,6 +29,7 @@ struct t_jed : kiv::Object {
     JedCodeEditorComponent& editor() { return record().editor(); }
 
     void set_file(const char* name, t_pathid folder);
+    t_symbol* full_name() const;      // of its file, or empty
     void reset_text(const juce::String& text) { record().reset(text); }
     void update_syntax();      // makes the components again when it has changed
     t_symbol* current_syntax();
@@ -99,7 +100,6 @@ private:
 
     int32_t ask_to_replace(const char* name, t_pathid folder);
 
-    t_symbol* full_name() const;
     void set_visible(kiv::Atoms atoms);
     template<bool IsWindow> std::array<double, 4> get_rect();
     template<bool IsWindow> bool set_rect(kiv::Atoms atoms);
