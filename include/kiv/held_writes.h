@@ -46,7 +46,8 @@ public:
             std::lock_guard guard(m_lock);
             m_waiting.splice(m_waiting.end(), last);
         }
-        t_atom self { .type = ATOM_OBJECT, .o = reinterpret_cast<t_object*>(this) };      // which only finish_waiting reads
+        t_atom self;      // which only finish_waiting reads
+        atom_setobj(&self, this);
         defer_low(m_object, finish_waiting, nullptr, 1, &self);
         return 0;
     }
