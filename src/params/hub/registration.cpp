@@ -19,6 +19,7 @@
 #include "params/model/values.h"
 #include "patcher/box/box.h"
 #include "patcher/document/saved_attributes.h"
+#include "patcher/document/saved_settings.h"
 #include "patcher/document/to_hub.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"

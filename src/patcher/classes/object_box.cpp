@@ -29,6 +29,7 @@
 #include "patcher/document/old_format.h"
 #include "patcher/document/references.h"
 #include "patcher/document/saved_attributes.h"
+#include "patcher/document/saved_settings.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
 #include "patcher/model/loadbang_queue.h"

@@ -107,3 +107,17 @@ void write_marked(t_object* x, const std::vector<t_attribute*>& attributes, t_sy
             write_value(x, a, is_frozen, d);
     }
 }
+
+OwnedDictionary take_from_extra(t_jbox* b, t_symbol* key)
+{
+    t_dictionary* d = nullptr;
+    return OwnedDictionary(object_obex_lookup(b, key, &d) == 0 && d && object_obex_chuck(b, key) == 0 ? d : nullptr);
+}
+
+void append_part(t_dictionary* d, t_symbol* key, t_dictionary* part)
+{
+    if (dictionary_getentrycount(part) > 0)
+        dictionary_appenddictionary(d, key, part);
+    else
+        object_free(part);
+}

@@ -26,11 +26,5 @@ void note_typed_values(t_jbox* b, t_object* x, std::span<const t_atom> words);
 // What was kept with the box under this key, which is the caller's now; null when there is nothing.
 OwnedDictionary take_from_extra(t_jbox* b, t_symbol* key);
 
-// A setting of the box's value, such as the name of a parameter: what the box's own document says of it, also with "#1".
-std::vector<t_atom> setting_in_file(t_jbox* b, t_symbol* setting);
-
-// The document around an abstraction has given the setting another value, which the abstraction's file doesn't take over.
-void set_from_outside(t_jbox* b, t_symbol* setting, const t_atom& in_file, const t_atom& present);
-
-// Gives the object in a box the saved settings of its attributes, such as the range of a parameter.
-void take_saved_settings(t_jbox* b, t_dictionary* d);
+void append_part(
+    t_dictionary* d, t_symbol* key, t_dictionary* part);      // takes the part over, which is left out when it is empty

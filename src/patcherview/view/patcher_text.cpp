@@ -70,8 +70,8 @@ struct PatcherText : kiv::Object {
     {
         t_pathid path = 0;
         char name_in_folder[name_size] = "";
-        std::string folder_name(file->name, std::string_view(file->name).find_last_of('/') + 1);
-        if (path_frompathname(file->name, &path, name_in_folder) != 0 || path >= 0 || access(folder_name.c_str(), W_OK) != 0)
+        if (path_frompathname(file->name, &path, name_in_folder) != 0 || path >= 0
+            || access(openable_folder_of(file->name).c_str(), W_OK) != 0)
             return;
         *folder = path;
         put_name(name, name_in_folder);
