@@ -331,6 +331,31 @@ TEST_F(Presets, AreReadFromFiles)
         posted());
 }
 
+// A file may come from anybody. It brings back what boxes say of themselves; a patcher's own slots may say anything.
+TEST_F(Presets, TakeOnlyWhatBoxesSayFromFiles)
+{
+    const std::string data = R"("preset_data": [
+        {"number": 1, "data": [5, "a", "dial", "int", 4, 5, "a", "dial", "hidden", 1, 5, "s", "storage", "write", "take.wav",
+            6, "c", "pair", "both", 8, 0.5, 5, "c", "pair", "int", 1, 5, "nobody", "dial", "int", 1, 4, "b", "button", "int"]},
+        {"number": 3, "data": [5, "s", "storage", "delete", 2]}])";
+    FileTree tree;
+    tree.write("gift.json", "{" + data + "}");
+    send("store 2");
+    send(("read \"" + tree.name + "/gift.json\"").c_str());
+    EXPECT_EQ("a4 pair:8 0.5 [1]1 ", send("1"));
+    EXPECT_EQ(find("a")->hidden, 0);
+    EXPECT_EQ("b0 a0 [1]2 ", send("2"));
+    EXPECT_EQ("[1]3 ", send("3"));
+    EXPECT_TRUE(posted().empty());
+
+    object_free(patcher);
+    patcher = load(
+        R"({"boxes": [{"box": {"kivclass": "storage", "id": "s"}}, {"box": {"kivclass": "preset", "id": "p", )" + data + "}}]}");
+    preset = find("p");
+    EXPECT_EQ("write take.wav; ", send("1"));
+    EXPECT_EQ("delete 2; ", send("3"));
+}
+
 TEST_F(Presets, MayBeKeptByAStorageObject)
 {
     send("store 1");

@@ -10,6 +10,8 @@
 #include <kiv/queue.h>
 #include <kiv/translation.h>
 
+#include <map>
+#include <set>
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
@@ -150,12 +152,18 @@ template<class Ask> void PresetBox::collect(PresetSlots& answers, Ask ask)
     object_free(messages);
 }
 
+void PresetBox::ask(t_object* x, PresetSlots& answers)
+{
+    if (!is_patcher(x) && zgetfn(x, sym::preset))
+        collect(answers, [x] { object_method(x, sym::preset); });
+}
+
 void PresetBox::ask_all_boxes(PresetSlots& answers)
 {
     for (auto* b : patcher->boxes()) {
         auto* x = is_object(b) && !isnewex(b) ? object_of(b) : nullptr;
-        if (x && !is_patcher(x) && zgetfn(x, sym::preset) && !outlet_isconnectedto(x, m_left_out))
-            collect(answers, [x] { object_method(x, sym::preset); });
+        if (x && !outlet_isconnectedto(x, m_left_out))
+            ask(x, answers);
     }
 }
 
@@ -303,6 +311,36 @@ void PresetBox::read(t_symbol* selector, kiv::Atoms atoms)
 }
 static constexpr uint32_t json_file = kiv::file_type("JSON");
 
+// Anybody may have written the file. Its slots keep the messages that the boxes, asked as for a store, say of themselves, with any values.
+void PresetBox::take_from_file(kiv::Atoms data)
+{
+    PresetSlots slots;
+    slots.read(data);
+    slots.find_targets(patcher);
+    std::map<t_object*, std::set<t_symbol*>> said;
+    auto selectors_of = [&](t_object* x) -> auto& {
+        auto [known, is_new] = said.try_emplace(x);
+        if (PresetSlots answers; is_new) {
+            ask(x, answers);
+            for (auto& answer : answers.records(1))
+                if (answer.target.get() == x)
+                    known->second.insert(answer.selector);
+        }
+        return known->second;
+    };
+    for (int32_t number = 1; slots.has(number); ++number) {
+        if (!slots.is_stored(number))
+            continue;
+        auto records = slots.records(number);
+        std::erase_if(records, [&](auto& record) {
+            auto* x = record.target.get();
+            return !x || !selectors_of(x).contains(record.selector);
+        });
+        m_slots.store(number, std::move(records));
+    }
+    jbox_redraw(this);
+}
+
 // "write 3 name" writes one slot, "write name" all of them.
 struct FileRequest {
     explicit FileRequest(kiv::Atoms atoms)
@@ -376,9 +414,8 @@ void PresetBox::read_file(kiv::Atoms atoms)
     t_dictionary* d = nullptr;
     if (dictionary_read(name, path, &d) != 0)
         return;
-    set_data(entry_atoms(d, sym::preset_data));
+    take_from_file(entry_atoms(d, sym::preset_data));
     object_free(d);
-    find_targets();
 }
 
 // ---- a storage object that keeps the slots instead ------------------------------------------------------------------

@@ -47,10 +47,12 @@ private:
     int32_t current_or_first();
     void recall(int32_t number);
     template<class Ask> void collect(PresetSlots& answers, Ask ask);
+    void ask(t_object* x, PresetSlots& answers);
     void ask_all_boxes(PresetSlots& answers);
 
     // ---- files and the storage object
     void read_file(kiv::Atoms atoms);
+    void take_from_file(kiv::Atoms data);
     void write_chosen(kiv::Atoms atoms);
     int32_t write_named(t_symbol* file, const OwnedDictionary& slots);
     OwnedDictionary slots_for_file(int32_t number);      // 0: all of them
