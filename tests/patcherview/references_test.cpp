@@ -4,6 +4,7 @@
 #include <kiv/attrargs.h>
 #include <kiv/box.h>
 #include <kiv/loader.h>
+#include <kiv/scheduler.h>
 
 #include "core/attributes/access.h"
 #include "graphics/drawing/display.h"
@@ -146,18 +147,27 @@ TEST_F(References, BecomeWhatTheyStoodForElsewhere)
     edit(voice, "copy", gensym("words"), gensym("out"), gensym("level"), gensym("deep"));
     EXPECT_TRUE(has(clipboard_composed_text(), "freq #1") && has(clipboard_composed_text(), "level #2"));
 
-    auto bus = box_text(box(voice, "out"));
+    // But another instrument may get the number for "#0" the next day.
     auto* other = open("song.kivpat");
+    auto expect_resolved = [&](t_jpatcher* p) {
+        auto pasted = as_file(p);
+        for (auto* part : { "freq 220", "send #0-bus", "level word", "\"word\"" })
+            EXPECT_TRUE(has(pasted, part)) << part;
+        for (auto* typed : { "#1", "#2", "#3" })
+            EXPECT_FALSE(has(pasted, typed)) << typed;
+        EXPECT_FALSE(has_arguments(p) || has_arguments(deep(p)));
+    };
     edit(other, "removeobjects", gensym("a"), gensym("b"), gensym("panel"));
     edit(other, "paste");
-    auto pasted = as_file(other);
-    for (auto& part : { std::string("freq 220"), bus, std::string("level word"), std::string("\"word\"") })
-        EXPECT_TRUE(has(pasted, part.c_str())) << part;
-    EXPECT_FALSE(has(pasted, "#"));
-    EXPECT_FALSE(has_arguments(other) || has_arguments(deep(other)));
+    expect_resolved(other);
     edit(other, "pastereplace", gensym("words"));
-    EXPECT_FALSE(has(as_file(other), "#"));
+    expect_resolved(other);
     object_free(other);
+    auto* clipboard = static_cast<t_object*>(object_new(sym::nobox, gensym("clipboard")));
+    object_method(clipboard, gensym("newfrom"));
+    object_free(clipboard);
+    expect_resolved(shown_patchers.back());
+    object_free(shown_patchers.back());
 
     auto* itself = open("voice.kivpat");
     auto in_file = as_file(itself);
@@ -212,17 +222,92 @@ TEST_F(References, InTypedAttributesMeanWhatTheySay)
     }
 }
 
-// Its document has no arguments for it.
-TEST_F(References, OfAnEmbeddedPanelAreReplaced)
+// Its arguments stand in its box, as before, and it has a number of its own wherever it is made.
+TEST_F(References, OfAnEmbeddedPanelStayAsTheyWereTyped)
 {
+    auto bus = [](t_jpatcher* panel) { return box_text(box(panel, "out")); };
+    auto expect_panel = [&](t_jpatcher* panel) {
+        EXPECT_EQ(box_text(box(panel, "words")), "freq 33");
+        EXPECT_EQ(box_text(box(deep(panel), "inner")), "level shown");
+        EXPECT_STREQ(text_at(box(panel, "level")->hint), "shown");
+        EXPECT_EQ(box(panel, "level")->patching_rect.x, 33);
+        EXPECT_FALSE(has(bus(panel), "#"));
+    };
     edit(song, "setattr", gensym("embed"), 1, 1, gensym("panel"));
-    edit(song, "removeobjects", gensym("panel"));
+    auto number = bus(inside("panel"));
+    EXPECT_EQ(whole_file_of(inside("panel")), song);      // so its changes are the song's
+    for (int round = 0; round < 2; ++round) {
+        edit(song, "removeobjects", gensym("panel"));
+        undo(song);
+        expect_panel(inside("panel"));
+        EXPECT_EQ(bus(inside("panel")), number);
+    }
+    edit(song, "duplicate", gensym("panel"));
+    auto* copy = static_cast<t_jpatcher*>(song->boxes().back()->object);
+    expect_panel(copy);
+    EXPECT_NE(bus(copy), number);
     undo(song);
-    auto* panel = inside("panel");
-    EXPECT_EQ(box_text(box(panel, "words")), "freq 33");
-    EXPECT_EQ(box_text(box(deep(panel), "inner")), "level shown");
-    EXPECT_STREQ(text_at(box(panel, "level")->hint), "shown");
-    EXPECT_EQ(box(panel, "level")->patching_rect.x, 33);
+
+    auto text = as_file(song);
+    EXPECT_TRUE(has(text, "freq #1") && has(text, "level #2") && has(text, "send #0-bus")) << text;
+    EXPECT_FALSE(has(text, number.c_str()));
+    auto* contents = dictionary_new();
+    {
+        WritingForEditor writing;
+        song->write(contents);
+    }
+    auto* document = dictionary_new();
+    dictionary_appenddictionary(document, sym::patcher, contents);
+    dictionary_write(document, "kept.kivpat", files.path(""));
+    object_free(document);
+    auto* kept = open("kept.kivpat");
+    auto* panel = static_cast<t_jpatcher*>(box(kept, "panel")->object);
+    expect_panel(panel);
+    EXPECT_NE(bus(panel), number);
+    EXPECT_EQ(as_file(panel), as_file(inside("panel")));
+
+    // What is copied from it gets its arguments, also in the song around it.
+    edit(panel, "copy", gensym("words"));
+    edit(kept, "paste");
+    EXPECT_TRUE(has(as_file(kept), "freq 33"));
+    object_free(kept);
+}
+
+// With other arguments, it is the same instrument.
+TEST_F(References, OfAnEditedAbstractionGetOtherArguments)
+{
+    auto type = [&](const char* text) { edit(song, "entertext", gensym("a"), 0, gensym(text)); };
+    newobject_fromboxtext("int #1", inside("a"));
+    inside("a")->dirty = 1;
+    auto edited = as_file(inside("a"));
+    auto expect_edited = [&](const char* words) {
+        EXPECT_EQ(as_file(inside("a")), edited);
+        EXPECT_EQ(box_text(box(inside("a"), "words")), words);
+        milf_idle();
+        EXPECT_TRUE(inside("a")->dirty);
+    };
+    type("voice 440 word 90");
+    expect_edited("freq 440");
+    undo(song);
+    expect_edited("freq 220");
+    type("vvoice 220");
+    EXPECT_EQ(posted().size(), 1);
+    type("voice.kivpat 110 word 90");
+    expect_edited("freq 110");
+
+    // Also within another one, which nobody has edited.
+    files.write("duo.kivpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"kivclass": "newobj", "id": "first", "text": "voice #1"}}], "lines": []}})");
+    type("duo 5");
+    auto first = [&] { return static_cast<t_jpatcher*>(box(inside("a"), "first")->object); };
+    newobject_fromboxtext("int #1", first());
+    first()->dirty = 1;
+    edited = as_file(first());
+    type("duo 7");
+    EXPECT_EQ(as_file(first()), edited);
+    EXPECT_EQ(box_text(box(first(), "words")), "freq 7");
+    milf_idle();
+    EXPECT_TRUE(first()->dirty && !inside("a")->dirty);
 }
 
 }

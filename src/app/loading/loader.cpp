@@ -450,10 +450,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
         return nullptr;
     if (file.type == file_type("iLaF"))
         return make_from_plugin(file, name, arguments);
-    auto padded = argpad(arguments);
-    if (int32_t number = ContentsToCome::abstraction_number())
-        padded[0] = as_atom(number);
-    auto* made = load({ file.name, file.path, file.type }, padded, false, sym::hash_P->thing);
+    auto* made = load({ file.name, file.path, file.type }, ContentsToCome::arguments(arguments), false, sym::hash_P->thing);
     if (is_patcher(made))
         static_cast<t_jpatcher*>(made)->set_class();
     return made;

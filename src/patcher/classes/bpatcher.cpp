@@ -10,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "patcher/box/box.h"
+#include "patcher/document/contents.h"
 #include "patcher/hooks.h"
 #include "patcher/model/loadbang_queue.h"
 #include "system/events/main_queue.h"
@@ -57,8 +58,8 @@ public:
     void set_embed(kiv::Atoms atoms)
     {
         int32_t is_embedded = is_on(atoms);
-        if (std::exchange(embed, is_embedded) != is_embedded && !is_embedded)
-            follow<&PatcherBox::stop_embedding>(this);
+        if (std::exchange(embed, is_embedded) != is_embedded)
+            is_embedded ? follow<&PatcherBox::start_embedding>(this) : follow<&PatcherBox::stop_embedding>(this);
     }
 
     t_symbol* name = sym::empty;
@@ -92,6 +93,12 @@ private:
         if (name == sym::empty || !load_again())
             name = former;
     }
+    // What is changed in it from now on is a change of this document.
+    void start_embedding(t_symbol*)
+    {
+        if (is_patcher(object))
+            object_attr_setsym(object, sym::filepath, sym::empty);
+    }
     void stop_embedding(t_symbol*)
     {
         if (name != sym::empty && !load_again())
@@ -109,11 +116,18 @@ private:
         return made != nullptr;
     }
 
+    // One that came from a file has arguments, as there.
     t_object* make_embedded(t_dictionary* d)
     {
         auto* contents = dictionary_in(d, sym::patcher);
-        t_atom argument = as_atom(static_cast<t_object*>(contents));
-        return t_jpatcher::create({ &argument, contents ? size_t(1) : size_t(0) });
+        if (!contents)
+            return t_jpatcher::create({});
+        if (name != sym::empty) {
+            auto own = ContentsToCome::arguments(arguments);
+            put_atoms(contents, sym::arguments, own);
+        }
+        t_atom document = as_atom(static_cast<t_object*>(contents));
+        return t_jpatcher::create({ &document, 1 });
     }
 };
 

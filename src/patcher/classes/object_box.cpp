@@ -67,8 +67,7 @@ public:
         object = nullptr;
     }
 
-    // Replaces the object by the one that the newly typed text makes. A class with a face takes the whole box's place. A
-    // subpatcher stays when only its name changes.
+    // The newly typed text names something else, or names it otherwise.
     void enter()
     {
         auto before = box_text(this), typed_before = typed_text(this);
@@ -76,50 +75,17 @@ public:
         jbox_entertext(this);
         if (box_text(this) == before)
             return;
-        if (was_subpatcher && names_subpatcher()) {
-            object_attr_setsym(object, sym::name, textatoms->count > 1 ? atom_getsym(&textatoms->atoms[1]) : sym::empty);
+        if (was_subpatcher && names_subpatcher())
+            return rename_subpatcher();
+        if (become_other_box())
             return;
-        }
-        bool was_bogus = bogus;
-        OwnedDictionary kept = was_bogus ? kept_by_placeholder(typed_before) : nullptr;
-        bool is_mended = kept && is_like_before(kept.get());
-        bool is_empty = textatoms->count == 0;
-        auto* name = is_empty ? sym::empty : atom_getsym(textatoms->atoms);
-        if (auto* c = is_empty ? nullptr : class_findbyname(patcher->class_space, name);
-            c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c))
-            return remember_typed(name);
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
-        std::optional<CopyingBoxes> copying;
-        if (is_mended && dictionary_hasentry(kept.get(), sym::id))
-            copying.emplace(CopyingBoxes::HISTORY);
-        t_object* former_contents = nullptr;
-        if (is_mended)
-            dictionary_getobject(kept.get(), sym::contents, &former_contents);
-        ContentsToCome held(former_contents);
-        Binding saved(sym::hash_D, is_mended ? kept.get() : sym::hash_D->thing);
-        auto* made = is_empty ? nullptr : make_object(is_mended ? kept.get() : nullptr);
-        if (!is_object(this))      // the new object asked the user something, and the patcher was closed meanwhile
-            return void(object_free(made));
-        bool is_wrong = !is_empty && !made;
-        if (is_wrong && !was_bogus)
-            kept = kept_inside(typed_before);
-        bogus = is_wrong;
-        if (made)
-            remember_typed(name);
-        if (is_mended && is_patcher(made)) {
-            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
-            bring_back_boxes(static_cast<t_jpatcher*>(made), former_contents);
-        }
-        patcher->replace_object(this, bogus ? make_typed(sym::jbogus, {}) : made);
-        if (made && is_mended) {
-            take_saved(kept.get());
-            take_saved_settings(this, kept.get());
-        }
-        if (bogus)
-            set_contents(this, kept.get());
-        else if (is_mended)
-            bring_back(this, former_contents);
+        auto former = bogus ? kept_by_placeholder(typed_before) : nullptr;
+        if (former && is_like_before(former.get()))
+            mend(former.get());
+        else
+            make_anew(std::move(former), typed_before);
     }
 
     t_object* drag_target(int32_t) { return object; }
@@ -134,12 +100,89 @@ public:
     }
 
 private:
+    t_symbol* first_word() const { return textatoms->count > 0 ? atom_getsym(textatoms->atoms) : sym::empty; }
+    bool names_subpatcher() const { return first_word() == sym::p || first_word() == sym::patcher; }
     static void remember_typed(t_symbol* name) { userhistory_addentry(sym::newobj, name, sym::object, sym::empty); }
 
-    bool names_subpatcher() const
+    // ---- a new text ---------------------------------------------------------------------------------------------------
+
+    void rename_subpatcher()
     {
-        auto* first = textatoms->count > 0 ? atom_getsym(textatoms->atoms) : nullptr;
-        return first == sym::p || first == sym::patcher;
+        object_attr_setsym(object, sym::name, textatoms->count > 1 ? atom_getsym(&textatoms->atoms[1]) : sym::empty);
+    }
+
+    // A class with a face takes the whole box's place.
+    bool become_other_box()
+    {
+        auto* name = first_word();
+        auto* c = textatoms->count > 0 ? class_findbyname(patcher->class_space, name) : nullptr;
+        bool has_become = c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c);
+        if (has_become)
+            remember_typed(name);
+        return has_become;
+    }
+
+    // A typing error is mended: the box becomes what it was, with all that it held. It stays a placeholder when that can't be made.
+    void mend(t_dictionary* former)
+    {
+        std::optional<CopyingBoxes> copying;
+        if (dictionary_hasentry(former, sym::id))
+            copying.emplace(CopyingBoxes::HISTORY);
+        auto* contents = contents_in(former);
+        ContentsToCome held(contents);
+        Binding saved(sym::hash_D, former);
+        auto* made = make_object(former);
+        if (!made || has_gone_meanwhile(made))
+            return;
+        hold(made, contents, bring_back_boxes);
+        take_saved(former);
+        take_saved_settings(this, former);
+        bring_back(this, contents);
+    }
+
+    // An instrument that was edited keeps its edits when it gets other arguments.
+    void make_anew(OwnedDictionary former, const std::string& typed_before)
+    {
+        bool is_empty = textatoms->count == 0;
+        auto* made = is_empty ? nullptr : make_object(nullptr);
+        if (has_gone_meanwhile(made))
+            return;
+        bool is_wrong = !is_empty && !made;
+        if (!former && (is_wrong || is_patcher(made)))
+            former = kept_inside(typed_before);
+        if (is_wrong)
+            become_placeholder(former.get());
+        else
+            hold(made, contents_in(former.get()), bring_back_edits);
+    }
+
+    // The new object may ask the user something, and the patcher be closed while he thinks.
+    bool has_gone_meanwhile(t_object* made)
+    {
+        bool has_gone = !is_object(this);
+        if (has_gone)
+            object_free(made);
+        return has_gone;
+    }
+
+    // A patcher gets its boxes first: the cords here need its inlets and outlets.
+    void hold(t_object* made, t_object* contents, void (*bring_back)(t_jpatcher*, t_object*))
+    {
+        bogus = false;
+        if (made)
+            remember_typed(first_word());
+        if (is_patcher(made)) {
+            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
+            bring_back(static_cast<t_jpatcher*>(made), contents);
+        }
+        patcher->replace_object(this, made);
+    }
+
+    void become_placeholder(t_dictionary* former)
+    {
+        bogus = true;
+        patcher->replace_object(this, make_typed(sym::jbogus, {}));
+        set_contents(this, former);
     }
 
     // The box as it was, with the text that made its object, and what that holds. It stays with this box while the text names no object, as
@@ -162,6 +205,12 @@ private:
             return OwnedDictionary(static_cast<t_dictionary*>(contents));
         object_free(contents);
         return kept_inside(former_text);
+    }
+    static t_object* contents_in(t_dictionary* kept)
+    {
+        t_object* contents = nullptr;
+        dictionary_getobject(kept, sym::contents, &contents);
+        return contents;
     }
     bool is_like_before(t_dictionary* kept)
     {

@@ -18,6 +18,7 @@
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/object/object_range.h"
+#include "core/text/evaluate.h"
 #include "patcher/box/box.h"
 #include "patcher/document/references.h"
 #include "patcher/document/saved_attributes.h"
@@ -115,12 +116,13 @@ t_object* ContentsToCome::of_inner(t_dictionary* box)
     return contents;
 }
 
-int32_t ContentsToCome::abstraction_number()
+// It keeps the number that it had.
+std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
 {
-    int32_t number = 0;
+    auto padded = argpad(given);
     if (CopyingBoxes::origin() == CopyingBoxes::HISTORY && object_classname_compare(s_innermost, sym::dictionary))
-        dictionary_getlong(static_cast<t_dictionary*>(s_innermost), sym::number, &number);
-    return number;
+        dictionary_getatom(static_cast<t_dictionary*>(s_innermost), sym::number, &padded[0]);
+    return padded;
 }
 
 int32_t return_number() noexcept { return on_main_thread() ? CopyingBoxes::number() : 0; }
@@ -186,6 +188,19 @@ static bool say_the_same(t_dictionary* a, t_dictionary* b)
     return true;
 }
 
+// The dictionary that such contents are, or null.
+static t_dictionary* as_contents(t_object* contents)
+{
+    return object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
+}
+
+static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
+{
+    t_symbol* value = nullptr;
+    dictionary_getsym(d, key, &value);
+    return value ? value : sym::empty;
+}
+
 static t_symbol* date_of_file(t_jpatcher* p)      // when it was loaded
 {
     t_symbol* date = nullptr;
@@ -193,14 +208,22 @@ static t_symbol* date_of_file(t_jpatcher* p)      // when it was loaded
     return date ? date : sym::empty;
 }
 
+static bool was_edited(t_dictionary* contents)
+{
+    int32_t is_edited = 0;
+    dictionary_getlong(contents, sym::is_edited, &is_edited);
+    return is_edited != 0;
+}
+
 static t_object* contents_of_patcher(t_jpatcher* p)
 {
     auto* d = dictionary_new();
-    if (p->is_abstraction && !p->arguments.empty())
+    if (has_own_arguments(p) && !p->arguments.empty())
         dictionary_appendlong(d, sym::number, atom_getlong(&p->arguments[0]));
     if (p->is_abstraction && !ContentsAroundStart::is_open()) {
         dictionary_appenddictionary(d, sym::patcher, document_of(p));
         dictionary_appendlong(d, sym::is_edited, p->dirty || p->was_restored);
+        dictionary_appendsym(d, sym::filepath, p->filepath);
         dictionary_appendsym(d, sym::modificationdate, date_of_file(p));
     }
     auto* boxes = dictionary_new();
@@ -221,12 +244,10 @@ bool has_its_boxes_back(t_jpatcher* p)
 // since, the file has the last word.
 void bring_back_boxes(t_jpatcher* p, t_object* contents)
 {
-    auto* d = object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
+    auto* d = as_contents(contents);
     auto* document = dictionary_in(d, sym::patcher);
-    int32_t is_edited = 0;
-    t_symbol* date = nullptr;
-    dictionary_getlong(d, sym::is_edited, &is_edited);
-    dictionary_getsym(d, sym::modificationdate, &date);
+    auto* date = symbol_in(d, sym::modificationdate);
+    bool is_edited = was_edited(d);
     if (!document || has_its_boxes_back(p) || (!is_edited && date != date_of_file(p)))
         return;
     object_obex_storeflags(p, sym::contents, contents, OBJPTR_DATA);
@@ -244,18 +265,36 @@ void bring_back_boxes(t_jpatcher* p, t_object* contents)
     }
 }
 
-static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
+// Calls the function with each box that had contents, and with these.
+template<class Function> static void each_box_with_contents(t_jpatcher* p, t_object* contents, Function function)
 {
-    if (!ContentsAroundStart::is_open())
-        bring_back_boxes(p, contents);
-    auto* d = object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
-    auto* boxes = dictionary_in(d, sym::boxes);
+    auto* boxes = dictionary_in(as_contents(contents), sym::boxes);
     if (!boxes)
         return;
     DictionaryWalk walk(boxes);
     while (auto* entry = walk.next())
         if (auto* b = p->box_by_id(entry->key); b && entry->value.type == ATOM_OBJECT)
-            set_contents(b, entry->value.o);
+            function(b, entry->value.o);
+}
+
+void bring_back_edits(t_jpatcher* p, t_object* contents)
+{
+    auto* d = as_contents(contents);
+    if (symbol_in(d, sym::filepath) != p->filepath)
+        return;
+    if (was_edited(d))
+        bring_back_boxes(p, contents);
+    each_box_with_contents(p, contents, [](t_jbox* b, t_object* held) {
+        if (auto* x = object_of(b); is_patcher(x))
+            bring_back_edits(static_cast<t_jpatcher*>(x), held);
+    });
+}
+
+static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
+{
+    if (!ContentsAroundStart::is_open())
+        bring_back_boxes(p, contents);
+    each_box_with_contents(p, contents, set_contents);
 }
 
 void add_contents_messages(t_class* c)

@@ -4,6 +4,8 @@
 
 #include <kiv/jbox.h>
 
+#include <array>
+#include <span>
 #include <utility>
 
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
@@ -13,6 +15,10 @@ void bring_back(t_jbox* b, t_object* contents);        // the same within an Edi
 // The first step of that for an abstraction that was just made from its file: it gets the boxes that it had. A box that has cords already
 // needs them before it gets the abstraction.
 void bring_back_boxes(t_jpatcher* p, t_object* contents);
+
+// The same for one that another text has made, as with other arguments: what was edited in it or within it stays, as far as the file is the
+// same. What its boxes held begins anew.
+void bring_back_edits(t_jpatcher* p, t_object* contents);
 bool has_its_boxes_back(t_jpatcher* p);
 
 // The bytes that all kept contents may take together. Beyond them the oldest boxes come back without.
@@ -35,7 +41,8 @@ public:
     ContentsToCome& operator=(const ContentsToCome&) = delete;
 
     static t_object* innermost() { return s_innermost; }      // null when nothing is known
-    static int32_t abstraction_number();                      // what "#0" stands for in the one that is made; 0 for a new number
+    static std::array<t_atom, 10> arguments(
+        std::span<const t_atom> given);      // of the one that is made: "#0" is a number of its own
 
 private:
     static t_object* of_inner(t_dictionary* box);

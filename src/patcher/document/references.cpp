@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 
 #include <algorithm>
+#include <cstring>
 #include <span>
 #include <vector>
 
@@ -17,7 +18,21 @@
 #include "patcher/box/typed_text.h"
 #include "patcher/document/saved_attributes.h"
 
-bool has_arguments(const t_jpatcher* p) { return !p->arguments.empty() && p->arguments[0].type != ATOM_SYMBOL; }
+bool has_arguments(const t_jpatcher* p)
+{
+    char itself[] = "#0";
+    for (auto& argument : p->arguments) {
+        if (argument.type != ATOM_SYMBOL || std::strcmp(argument.s->name, itself) != 0)
+            return true;
+        ++itself[1];
+    }
+    return false;
+}
+
+bool has_own_arguments(const t_jpatcher* p)
+{
+    return p->is_abstraction || (p->box && isbpatcher(p->box) && object_attr_getsym(p->box, sym::name) != sym::empty);
+}
 
 static bool may_refer(const t_atom& a)
 {
@@ -126,7 +141,7 @@ void resolve_references(const std::vector<t_jbox*>& boxes, const std::vector<t_a
                 object_attr_setlong(a, sym::frozen, 0);
             }
         auto* p = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr;
-        if (!p || p->is_abstraction)
+        if (!p || has_own_arguments(p))
             continue;
         p->arguments = arguments;
         resolve_references(p->boxes(), arguments);
@@ -135,14 +150,4 @@ void resolve_references(const std::vector<t_jbox*>& boxes, const std::vector<t_a
 
 // ---- writing --------------------------------------------------------------------------------------------------------
 
-WritingForEditor WritingForEditor::embedded(const t_jpatcher* p, const t_jpatcher* around)
-{
-    auto same = [](auto& a, auto& b) { return atom_isequal(&a, &b); };
-    bool is_same = std::ranges::equal(p->arguments, around->arguments, same);
-    return WritingForEditor(s_form == TYPED && !is_same ? REPLACED : s_form);
-}
-
-bool WritingForEditor::keeps_text(const t_jpatcher* p)
-{
-    return s_form == TYPED || (s_form == BY_PATCHER && p->save_frozen_text);
-}
+bool WritingForEditor::keeps_text(const t_jpatcher* p) { return s_form != BY_PATCHER || p->save_frozen_text; }

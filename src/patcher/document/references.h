@@ -15,6 +15,9 @@ struct t_jpatcher;
 // Whether "#1" stands for something here. In a document that was opened by itself it stands for itself.
 bool has_arguments(const t_jpatcher* p);
 
+// Whether it came from a file, and so has other arguments than the patcher around it: an abstraction, or a panel that was embedded.
+bool has_own_arguments(const t_jpatcher* p);
+
 // In all entries but the text, in the dictionary itself; they can be restored for the next box. The attributes of those names are frozen.
 void replace_references(t_jbox* b, t_dictionary* d);
 void restore_replaced_arguments(t_dictionary* d);
@@ -29,7 +32,7 @@ void stands_for_itself(
 void resolve_references(const std::vector<t_jbox*>& boxes, const std::vector<t_atom>& arguments);
 
 // A scope in which boxes are written for the editor: for its history, for copies and the clipboard. They are made again where "#1" stands
-// for the same, so they keep it at every depth, but for a panel that is embedded: that had arguments of its own, and will have none.
+// for the same, so they keep it at every depth.
 class WritingForEditor {
 public:
     WritingForEditor()
@@ -40,14 +43,15 @@ public:
     WritingForEditor(const WritingForEditor&) = delete;
     WritingForEditor& operator=(const WritingForEditor&) = delete;
 
-    // Within the scope of a patcher that another one holds.
-    static WritingForEditor embedded(const t_jpatcher* p, const t_jpatcher* around);
+    // Within the document of the patcher around it. A panel that came from a file gets its arguments again with its box, but its parameters
+    // have the names that this document gives them.
+    static WritingForEditor embedded(const t_jpatcher* p) { return WritingForEditor(has_own_arguments(p) ? EMBEDDED : s_form); }
 
     static bool keeps_text(const t_jpatcher* p);
-    static bool keeps_attributes() { return s_form != REPLACED; }
+    static bool keeps_names_in_file() { return s_form != EMBEDDED; }
 
 private:
-    enum Form { BY_PATCHER, TYPED, REPLACED };      // the first for documents: "save_frozen_text" decides about texts
+    enum Form { BY_PATCHER, TYPED, EMBEDDED };      // the first for documents: "save_frozen_text" decides about texts
     explicit WritingForEditor(Form form)
         : m_outer(std::exchange(s_form, form))
     {

@@ -100,8 +100,7 @@ void write_marked(t_object* x, const std::vector<t_attribute*>& attributes, t_sy
 {
     bool may_be_frozen = own_attributes(x);      // an attribute is frozen in a copy of the object's own
     for (auto* a : attributes) {
-        bool is_frozen = may_be_frozen && object_attr_getlong(a, sym::frozen)
-            && (WritingForEditor::keeps_attributes() || !object_attr_getlong(a, sym::autofrozen));
+        bool is_frozen = may_be_frozen && object_attr_getlong(a, sym::frozen);
         bool is_wanted = object_attr_getlong(a, mark) || (is_frozen && mark == sym::save);
         if (is_wanted && (is_frozen || also_defaults || !has_default_value(x, a)))
             write_value(x, a, is_frozen, d);

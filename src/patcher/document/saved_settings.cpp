@@ -44,7 +44,7 @@ static t_atom value_in_file(kiv::Atoms pairs, const t_atom& present)
 std::vector<t_atom> setting_in_file(t_jbox* b, t_symbol* key)
 {
     auto value = setting_of(b, key);
-    if (value.size() == 1)
+    if (value.size() == 1 && WritingForEditor::keeps_names_in_file())
         value[0] = value_in_file(values_from_outside(b, key), value[0]);
     t_dictionary* all_typed = nullptr;
     object_obex_lookup(b, sym::replaced_args, &all_typed);
@@ -89,8 +89,6 @@ static bool is_usual_setting(t_jbox* b, t_symbol* key, const std::vector<t_atom>
 // Settings that refer to the patcher's arguments do so again, and those that another document has given are the file's own.
 static void write_settings_in_file(t_jbox* b, t_dictionary* settings)
 {
-    if (!WritingForEditor::keeps_attributes())
-        return;
     for (auto* key : { sym::replaced_args, sym::_parameter_names }) {
         t_dictionary* changed = nullptr;
         if (object_obex_lookup(b, key, &changed) != 0)

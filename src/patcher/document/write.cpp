@@ -54,7 +54,7 @@
 // "dependencies"            list                                     pairs: the name of a file that it needs, its type code
 // "parameters"              dictionary                               by the path of a box: long name, short name, index
 // "project"                 dictionary                               the project of a device
-// "arguments", "filename"                                            in copied text: what "#0", "#1" and so on stand for, in which file
+// "arguments", "filename"                                            in copied text: what "#1" and so on stand for, in which file
 //
 // A box, B, which also has the attributes of its class, each under its name:
 // "kivclass"                symbol                                   the class; "newobj" for an object box
@@ -194,7 +194,7 @@ void t_jpatcher::save_in_box(t_jbox* b, t_dictionary* d)
         return;
     auto* contents = dictionary_new();
     {
-        auto writing = WritingForEditor::embedded(this, b->patcher);
+        auto writing = WritingForEditor::embedded(this);
         write(contents);
     }
     if (locked != (is_panel ? 1 : b->patcher->locked))

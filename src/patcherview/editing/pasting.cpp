@@ -1,5 +1,6 @@
 // Copying boxes to the clipboard, and pasting from there and from files.
 #include <kiv/convenience.h>
+#include <kiv/loader.h>
 
 #include <cstdio>
 #include <utility>
@@ -14,27 +15,32 @@
 #include "patcherview/editing/clipboard.h"
 #include "patcherview/editing/controller.h"
 
-// The patcher that a file holds, with the one given in it.
-static t_jpatcher* whole_file(t_jpatcher* p)
+// The file whose arguments the patcher has. An embedded panel has arguments, but no file.
+static t_symbol* file_with_arguments(t_jpatcher* p)
 {
-    while (!p->is_abstraction && p->parent())
+    while (!has_own_arguments(p) && p->parent())
         p = p->parent();
-    return p;
+    return p->filename;
 }
 
-// What is copied within an abstraction tells what "#1" stands for there.
+// What is copied within an abstraction tells what "#1" stands for there. The number for "#0" is that abstraction's alone.
 static void append_arguments(t_dictionary* copied, t_jpatcher* p)
 {
     if (!has_arguments(p))
         return;
-    put_atoms(copied, sym::arguments, p->arguments);
-    dictionary_appendsym(copied, sym::filename, whole_file(p)->filename);
+    std::vector arguments(p->arguments);
+    t_atom unreplaced[10];
+    crosshatch(unreplaced);
+    arguments[0] = unreplaced[0];
+    put_atoms(copied, sym::arguments, arguments);
+    if (auto* file = file_with_arguments(p); file != sym::empty)
+        dictionary_appendsym(copied, sym::filename, file);
 }
 
 namespace {
 
-// A scope in which boxes are pasted. Where the patcher has no arguments, "#1" becomes what it stood for where they were copied. In the
-// abstraction's own file it stays.
+// A scope in which boxes are pasted. Where the patcher has no arguments, "#1" becomes what it stood for where they were copied, and "#0"
+// stays. In the abstraction's own file all stay.
 class PastedReferences {
 public:
     PastedReferences(t_jpatcher* p, t_dictionary* copied)
@@ -43,7 +49,7 @@ public:
         auto arguments = entry_atoms(copied, sym::arguments);
         t_symbol* file = nullptr;
         dictionary_getsym(copied, sym::filename, &file);
-        if (arguments.empty() || has_arguments(p) || file == whole_file(p)->filename)
+        if (arguments.empty() || has_arguments(p) || file == file_with_arguments(p))
             return;
         m_patcher = p;
         m_own = std::exchange(p->arguments, {});
