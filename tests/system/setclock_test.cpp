@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/setclock.h>
 
+#include <cmath>
 #include <string>
 
 #include "support/boxes.h"
@@ -95,6 +96,34 @@ TEST(Setclock, RunsByItself)
     EXPECT_EQ(start, setclock_fgettime(mul.x));
     pass.send("0; 5; 10");
     EXPECT_EQ(start + 7.5, setclock_fgettime(mul.x));
+}
+
+TEST(Setclock, PassesNoTimeWhileItsSpeedIsSet)
+{
+    start_core();
+    Box steady("setclock steady mul"), touched("setclock touched mul");
+    double now = std::floor(clock_gettime()) + 10000;
+    auto pass = [&](int milliseconds) {
+        for (; milliseconds > 0; --milliseconds)
+            sched_tick(++now);
+    };
+    pass(10);
+    double begin = setclock_fgettime(steady.x), ahead = setclock_fgettime(touched.x) - begin;
+    for (int i = 0; i < 1000; ++i) {
+        touched.send("1.; [1] 5.; set 0.");
+        pass(7);
+    }
+    EXPECT_NEAR(setclock_fgettime(steady.x), begin + 7000, 5);
+    EXPECT_NEAR(setclock_fgettime(touched.x), begin + ahead + 7000, 5);
+
+    double last = setclock_fgettime(touched.x), expected = 0;
+    for (int i = 0; i < 1000; ++i) {      // it slows down, ever more
+        double divisor = 1 + i / 1000.;
+        touched.send(std::to_string(divisor));
+        pass(7);
+        expected += 7 / divisor;
+    }
+    EXPECT_NEAR(setclock_fgettime(touched.x) - last, expected, 10);
 }
 
 TEST(Setclock, HandsItsNameOn)

@@ -168,7 +168,9 @@ void t_setclock::take(double value)
         divisor = value;
         m_rate = interval / divisor;
         m_accumulator = 0;
-        return start(0);
+        if (!waits())
+            start(0);
+        return;
     case INTERP: {
         fire(m_base + m_increment - 1);
         time = m_base = time + 1;
@@ -187,7 +189,10 @@ void t_setclock::set(double value)
 {
     Locked running(hooks.run_lock(this));
     time = mode == PASS || mode == ADD ? value : time + value;
-    update();
+    if (mode == MUL && waits())
+        fire(time);
+    else
+        update();
 }
 
 void t_setclock::set_interval(double milliseconds)

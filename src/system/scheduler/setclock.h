@@ -53,6 +53,7 @@ private:
     void take_name();
     void start(double delay);
     void fire(double now);
+    bool waits() const { return m_clock->queue; }      // for the next update, which then adds a whole interval
     bool runs_by_itself() const { return mode > ADD; }
 
     t_scheduler* m_scheduler;
