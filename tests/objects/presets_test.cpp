@@ -4,10 +4,14 @@
 #include <kiv/preset.h>
 #include <kiv/uibox.h>
 
+#include <algorithm>
+#include <atomic>
 #include <fstream>
 #include <string>
 #include <thread>
+#include <vector>
 
+#include "core/base/waiting_in_line.h"
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
 #include "files/hooks.h"
@@ -183,6 +187,34 @@ TEST_F(Presets, StoreWhileAClockRecalls)
     };
     send("1");
     EXPECT_EQ("b0 a0 [1]2 ", send("2"));
+}
+
+TEST_F(Presets, StoreWholeStates)
+{
+    std::vector<Dial*> dials;
+    for (int i = 0; i < 50; ++i)
+        dials.push_back(static_cast<Dial*>(patcher->make_box(dictionary_sprintf("@kivclass dial"))));
+    std::atomic<int32_t> state = 0;
+    std::atomic<bool> is_over = false;
+    std::thread clock([&] {      // recalls one state after another
+        while (!is_over)
+            if (critical_enter_within(nullptr, 10)) {
+                ++state;
+                for (auto* each : dials)
+                    each->level = state;
+                critical_exit(nullptr);
+            }
+    });
+    while (state == 0)
+        std::this_thread::yield();
+    for (int slot = 1; slot <= 100; ++slot)
+        send(("store " + std::to_string(slot)).c_str());
+    is_over = true;
+    clock.join();
+    for (int slot = 1; slot <= 100; ++slot) {
+        send(std::to_string(slot).c_str());
+        EXPECT_TRUE(std::ranges::all_of(dials, [&](auto* each) { return each->level == dials[0]->level; })) << slot;
+    }
 }
 
 TEST_F(Presets, AreNotChangedByWhatTheyRecall)

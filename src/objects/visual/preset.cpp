@@ -160,6 +160,7 @@ void PresetBox::ask(t_object* x, PresetSlots& answers)
 
 void PresetBox::ask_all_boxes(PresetSlots& answers)
 {
+    Locked running(hooks.run_lock(this));      // no clock recalls another slot between two boxes
     for (auto* b : patcher->boxes()) {
         auto* x = is_object(b) && !isnewex(b) ? object_of(b) : nullptr;
         if (x && !outlet_isconnectedto(x, m_left_out))
