@@ -65,7 +65,7 @@ protected:
         if (!kiv::class_of<Beat>) {
             kiv::Class<Beat> beat("test.beat");
             kiv::keep_contents<&Beat::runs, &Beat::run>(beat);
-            kiv::Class<Listener>("test.listener").on<&Listener::hear>("int");
+            kiv::Class<Listener>("test.voice").on<&Listener::hear>("int");
         }
         sched_tick(m_now = std::floor(clock_gettime()) + 100000);
         for (int voice = 1; voice <= 3; ++voice)
@@ -83,7 +83,7 @@ protected:
     void add_voice(int voice)
     {
         auto make = [&](const std::string& text) { return static_cast<t_jbox*>(newobject_fromboxtext(text.c_str(), patcher)); };
-        auto *beat = make("test.beat"), *melody = make("seq"), *listener = make("test.listener " + std::to_string(voice));
+        auto *beat = make("test.beat"), *melody = make("seq"), *listener = make("test.voice " + std::to_string(voice));
         ask(melody, "record");
         for (int note = 1; note <= 3; ++note) {
             pass(30 * voice);
