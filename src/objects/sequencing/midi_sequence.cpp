@@ -82,19 +82,18 @@ void MidiSequence::set_first_delay(uint16_t delay)
 bool MidiSequence::stretch(double factor, size_t& position)
 {
     MidiSequence stretched;
-    double gap = 0;
+    int64_t time = 0;      // since the beginning
     size_t new_position = 0;
     bool is_found = false;
     for (size_t i = 0; i < m_events.size(); ++i) {
         auto& event = m_events[i];
-        gap += event.delay;
+        time += event.delay;
         if (event.status == MidiEvent::filler && i + 1 < m_events.size())
             continue;
-        double time = gap * factor;
-        if (time > double(longest) || !stretched.wait(to_int(time)))
+        double new_time = double(time) * factor;
+        if (new_time > double(longest) || !stretched.wait(to_int(new_time) - stretched.m_length))
             return false;
         stretched.add(event.status, event.data[0], event.data[1], event.data[2]);
-        gap = 0;
         if (!is_found && i >= position) {
             new_position = stretched.size() - 1;
             is_found = true;
@@ -282,18 +281,14 @@ MidiSequence::FileResult MidiSequence::read_file(std::string_view bytes, bool ha
 std::string MidiSequence::file() const
 {
     std::string track;
-    int64_t ticks = 0, fraction = 0;
+    int64_t time = 0, written_ticks = 0;      // since the beginning
     bool is_in_sysex = false;
     auto write_time = [&] {
-        write_length(track, uint32_t(std::min<int64_t>(ticks, UINT32_MAX)));
-        ticks = 0;
+        int64_t ticks = (time * 192 + 500) / 1000;      // the nearest of 192 in a second
+        write_length(track, uint32_t(ticks - std::exchange(written_ticks, ticks)));
     };
     for (auto& event : m_events) {
-        int64_t delay = event.delay;      // 192 ticks in a second
-        fraction += delay <= 60000 ? delay * 24576 / 125 : delay * 1024 / 125 * 24;
-        ticks += fraction >> 10;
-        fraction &= 0x3FF;
-
+        time += event.delay;
         bool continues = is_in_sysex;
         MidiEventBytes message(event, is_in_sysex);
         std::string_view bytes(reinterpret_cast<const char*>(message.bytes), size_t(message.count));

@@ -49,7 +49,7 @@ public:
     void clear() { *this = {}; }
     void set_first_delay(uint16_t delay);
 
-    // Multiplies all delays by a factor. `position` is an event's place before and after. False, and no change, when the
+    // Multiplies all times by a factor. `position` is an event's place before and after. False, and no change, when the
     // sequence would last too long.
     bool stretch(double factor, size_t& position);
 

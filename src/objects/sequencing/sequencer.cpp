@@ -1,9 +1,9 @@
 #include "objects/sequencing/sequencer.h"
 
 #include <kiv/post.h>
-#include <kiv/scheduler.h>
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 #include <utility>
 
@@ -13,13 +13,6 @@ Sequencer::Sequencer(void (*put)(Sequencer* x, int32_t byte), void (*done)(Seque
     : m_put(put)
     , m_done(done)
 {
-}
-
-double Sequencer::now()
-{
-    double time;
-    scheduler_gettime(scheduler_fromobject(this), &time);
-    return time;
 }
 
 // ---- what Undo brings back ---------------------------------------------------------------------------------------
@@ -40,20 +33,21 @@ void Sequencer::set_state(SequencerState state)
     m_last_tick += pause;
     m_tick_limit += m_tick_limit > 0 ? pause : 0;
     if (is_waiting)
-        play_after(std::max(m_due + pause - time, 0.));
+        play_at(m_due + pause);
     else
         m_clock.unset();
 }
 
 // ---- playing -----------------------------------------------------------------------------------------------------
 
-void Sequencer::play_after(double milliseconds)
+void Sequencer::play_at(double time)
 {
-    m_due = now() + milliseconds;
-    m_clock.delay(milliseconds);
+    m_due = time;
+    m_pauses = scheduler().pauses;
+    m_clock.set(time);
 }
 
-static int64_t rate_of(int32_t speed) { return 1048576 / speed; }      // the recorded one is 1024
+static double slowness_at(int32_t speed) { return 1024. / speed; }      // the recorded one is 1024
 
 void Sequencer::start(kiv::Optional<int32_t> rate)
 {
@@ -64,17 +58,36 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
     if (m_sequence.empty())
         return;
     m_state = State::PLAYING;
-    m_rate = rate_of(rate < 1 ? 1024 : int32_t(rate));
+    m_slowness = slowness_at(rate < 1 ? 1024 : int32_t(rate));
     m_elapsed = m_sequence[0].delay;
     m_tick_count = 0;
+    m_has_begun = m_tick_limit != 0 || is_in_tick;
     if (m_tick_limit == 0)
-        play_after(double(scaled(m_elapsed)));
+        play_at(m_has_begun ? now() + scaled(m_elapsed) : now());
+}
+
+// An event that comes late is sent in the time at which it was due, so that what it starts is not late, such as the next round of a loop.
+void Sequencer::keep_time()
+{
+    constexpr double longest_delay = 1000;      // else the time was set
+    double time = now(), delay = time - m_due;
+    if (delay < 0 || delay > longest_delay)
+        m_due = time;
+    scheduler().time = m_due;
 }
 
 void Sequencer::play()
 {
     std::unique_lock lock(m_lock);
-    while (m_state == State::PLAYING && m_position < m_sequence.size()) {
+    if (m_state != State::PLAYING)
+        return;
+    if (double pause = scheduler().pauses - m_pauses; pause > 0)      // all sequencers go on where they were
+        return play_at(m_due + pause);
+    if (!std::exchange(
+            m_has_begun, true))      // whoever started it may have held up the first tick, as while a document is opened
+        return play_at(now() + scaled(m_elapsed));
+    keep_time();
+    while (m_position < m_sequence.size()) {
         MidiEventBytes message(m_sequence[m_position], m_is_in_sysex);
         uint32_t run = m_run;
         lock.unlock();
@@ -90,12 +103,11 @@ void Sequencer::play()
         if (delay == 0)
             continue;
         m_elapsed += delay;
-        if (m_tick_limit == 0 || m_tick_limit > now() + double(scaled(delay)))
-            play_after(double(scaled(delay)));
+        if (double due = m_due + scaled(delay); m_tick_limit == 0 || m_tick_limit > due)
+            play_at(due);
         return;
     }
-    if (std::exchange(m_state, State::IDLE) != State::PLAYING)
-        return;
+    m_state = State::IDLE;
     lock.unlock();
     m_done(this);
 }
@@ -111,12 +123,12 @@ void Sequencer::tick()
     int32_t count = m_tick_count++;
     if (count == 0)
         return;
-    m_rate = rate_of(21333 / interval);
+    m_slowness = slowness_at(21333 / interval);
     int64_t position = count / 48 * 1000 + ((count % 48 * 21333) >> 10);
-    int64_t ahead = (m_elapsed - position) * m_rate / 1024;
+    double ahead = scaled(m_elapsed - position);
     m_tick_limit = time + 40;
     if (ahead < 40)
-        play_after(double(std::max<int64_t>(ahead, 0)));
+        play_at(time + std::max(ahead, 0.));
 }
 
 void Sequencer::stop()
@@ -167,12 +179,18 @@ void Sequencer::record_byte(uint8_t byte)
         object_post(this, "%s", complaint);
 }
 
-// Adds the time since the last recorded event to the sequence.
+// Adds the time since the last recorded event to the sequence. What a keyboard sends may bear a later time than a clock's event that
+// comes after it, and then no time has passed.
 void Sequencer::wait_since_last()
 {
-    double time = now();
-    m_sequence.wait(to_int(std::min(time - m_last_time, double(INT32_MAX))));
-    m_last_time = time;
+    constexpr double latest_key = 1000;
+    double time = now(), passed = std::trunc(time - m_last_time);
+    if (passed < -latest_key)      // the time was set back
+        m_last_time = time;
+    if (passed <= 0)
+        return;
+    m_sequence.wait(to_int(std::min(passed, double(INT32_MAX))));
+    m_last_time += passed;
 }
 
 const char* Sequencer::take_byte(uint8_t byte)

@@ -1,6 +1,9 @@
 // What the boxes "seq" and "follow" have in common: recording MIDI bytes, playing them with the same timing, and files. The
 // scheduler's thread plays and records while the main thread reads files, so everything is done under the object's own lock,
 // which is never held while something is sent.
+//
+// Each time is reckoned from the beginning and not from the event before: what is left of a millisecond, and what an event came too late,
+// belongs to the next one. So tracks that start together stay together.
 #pragma once
 
 #include <kiv/box.h>
@@ -12,6 +15,7 @@
 #include <mutex>
 
 #include "objects/sequencing/midi_sequence.h"
+#include "system/scheduler/scheduler.h"
 
 // What a sequencer holds, and how far it has got with it. Undo brings both back: what played goes on where it was, and so does a
 // recording, whose time has gone on.
@@ -35,15 +39,17 @@ protected:
 
     // playing
     bool m_is_in_sysex = false;
-    int64_t m_rate = 1024;      // how much longer than recorded, in 1024ths
+    double m_slowness = 1;      // how much longer than recorded
     int64_t m_elapsed = 0;      // when the current event is due, at the recorded speed
-    double m_due = 0;           // when the clock fires, or fired last
+    double m_due = 0;           // when the clock fires, or should have fired last
+    double m_pauses = 0;        // of the scheduler, when the clock was set
+    bool m_has_begun = true;
     int32_t m_tick_count = 0;
     double m_last_tick = 0;
     double m_tick_limit = 0;      // how far the clock may run ahead of the ticks; 0: there are none
 
     // recording
-    double m_last_time = 0;      // of the last event
+    double m_last_time = 0;      // of the last event, less what is left of a millisecond
     uint8_t m_message[3] {};
     int32_t m_message_size = 0;
     int32_t m_message_length = 0;      // 0: no status yet
@@ -102,9 +108,11 @@ private:
     void set_sequence(MidiSequence sequence);
 
     void play();
-    void play_after(double milliseconds);
-    double now();
-    int64_t scaled(int64_t milliseconds) const { return (milliseconds * m_rate) >> 10; }
+    t_scheduler& scheduler() { return scheduler_fromobject(this)->runner(); }
+    double now() { return scheduler().current_time(); }
+    void play_at(double time);
+    void keep_time();
+    double scaled(int64_t milliseconds) const { return double(milliseconds) * m_slowness; }
 
     void start_recording(bool clears);
     const char* take_byte(uint8_t byte);

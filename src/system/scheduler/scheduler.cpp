@@ -41,7 +41,7 @@ static void drop_all(ClockQueue& queue, const t_scheduler* scheduler = nullptr)
 
 // ---- the record ------------------------------------------------------------------------------------------------------
 
-ClockQueue& t_scheduler::queue() const { return chaintoglobal ? main_scheduler->own_queue : own_queue; }
+t_scheduler& t_scheduler::runner() { return chaintoglobal ? *main_scheduler : *this; }
 
 t_critical t_scheduler::run_region() { return this == main_scheduler || chaintoglobal ? nullptr : &own_run_region; }
 
@@ -284,6 +284,13 @@ private:
     static inline constinit thread_local Run* s_innermost = nullptr;
 };
 
+void count_pause(t_scheduler* x, double from, double until)
+{
+    constexpr double shortest = 1000;
+    if (until - from > shortest)
+        x->pauses += until - from;
+}
+
 bool drop_when_stopped(t_scheduler* x)
 {
     if (!is_scheduler_stopped) [[likely]]
@@ -320,7 +327,7 @@ void sched_tick(double until)
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
     Run run(x);
     static double now;      // of the newest tick: others come while a clock's call waits for the user
-    now = until;
+    count_pause(x, std::exchange(now, until), until);
     show_time(x, now);
     evnum_incr();
     is_in_tick = true;
@@ -354,6 +361,7 @@ void scheduler_run(t_scheduler* x, double until) noexcept
     Busy calling(this_thread.contexts);      // this keeps the scheduler, too, when one of its clocks frees it
     Run run(x);
     evnum_incr();
+    count_pause(x, x->time, until);
     auto* outer = scheduler_set(x);
     call_polled(x);
     for (int32_t i = poll_throttle; i > 0; --i) {

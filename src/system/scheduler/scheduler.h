@@ -12,16 +12,18 @@
 struct t_scheduler : t_object {
     void closed();
 
-    ClockQueue& queue() const;      // where its timed clocks wait: with chaintoglobal the main scheduler's
+    t_scheduler& runner();      // whose time and queue it uses: with chaintoglobal the main scheduler's
+    ClockQueue& queue() { return runner().own_queue; }
     t_critical run_region();
     double current_time();      // begins to count where the main scheduler is
 
     t_object* owner;
     int32_t chaintoglobal;
     std::atomic<double> time;
+    std::atomic<double> pauses;               // how long it has stood still, in all; only those of more than a second count
     std::atomic<t_object*> called_owner;      // whose clock is being called
 
-    mutable ClockQueue own_queue;
+    ClockQueue own_queue;
     CriticalRegion own_run_region { LockRank::PRIVATE_RUN };
 };
 

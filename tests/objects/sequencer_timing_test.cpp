@@ -1,0 +1,215 @@
+// The boxes "seq" and "follow" keep time: ten minutes of music stand beside exact arithmetic, while the test turns the clocks.
+#include <gtest/gtest.h>
+#include <kiv/box.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "objects/sequencing/midi_sequence.h"
+#include "support/boxes.h"
+#include "support/file_tree.h"
+#include "support/support.h"
+#include "system/scheduler/scheduler.h"
+
+namespace {
+
+constexpr double ten_minutes = 600'000;
+
+class SequencerTiming : public testing::Test {
+protected:
+    SequencerTiming()
+    {
+        start_core();
+        sched_tick(now = std::floor(clock_gettime()) + 100'000);
+        posted();
+    }
+    void pass(double milliseconds) { sched_tick(now += milliseconds); }
+    double below(double limit) { return std::uniform_real_distribution(0., limit)(random); }
+
+    // When each of its messages comes, in milliseconds since the beginning.
+    std::vector<double> times_in(Box& box)
+    {
+        box.send("write " + tree.name + "/times.txt");
+        std::istringstream lines(tree.read("times.txt"));
+        std::vector<double> times;
+        for (std::string line; std::getline(lines, line);)
+            times.push_back(std::stod(line));
+        return times;
+    }
+
+    double now;
+    std::mt19937 random { 1 };
+    FileTree tree;
+};
+
+TEST_F(SequencerTiming, RecordTheTimeThatHasPassed)
+{
+    for (auto [name, note] : { std::pair("seq", "192; 1"), { "follow", "60" } }) {
+        Box box(name);
+        box.send("record");
+        double begin = now, latest = now;
+        std::vector<double> expected;
+        auto play = [&](double time) {
+            latest = std::max(latest, time);
+            expected.push_back(std::floor(latest - begin));
+            scheduler_settime(main_scheduler, time);
+            box.send(note);
+        };
+        while (now < begin + ten_minutes) {
+            pass(below(20));
+            play(now + below(1));      // a keyboard's note is a little younger than the tick
+            play(now);
+        }
+        scheduler_settime(main_scheduler, now - 5000);      // somebody sets the clock
+        box.send(note);
+        scheduler_settime(main_scheduler, now - 4900);
+        box.send(note);
+        expected.push_back(expected.back());
+        expected.push_back(expected.back() + 100);
+        EXPECT_EQ(times_in(box), expected) << name;
+        sched_tick(now);
+    }
+}
+
+// Writes down when the notes of a box come, and starts it again when it has played to the end.
+struct Track {
+    struct Listener : kiv::Object {
+        explicit Listener(Track* track)
+            : track(track)
+        {
+        }
+        void take(int32_t byte)
+        {
+            if (byte < 128)
+                track->heard.push_back(*track->now);
+        }
+        void bang() { track->box.send(track->start); }
+        Track* track;
+    };
+
+    Track(const std::string& file, int distance, int speed, const double* now)
+        : box("seq " + file)
+        , distance(distance * 1024. / speed)
+        , start("start " + std::to_string(speed))
+        , now(now)
+    {
+        if (!kiv::class_of<Listener>)
+            kiv::Class<Listener>("test.track").on<&Listener::take>("int").on<&Listener::bang>("bang");
+        for (int i : { 0, 1 })
+            outlet_add(outlet_nth(box.x, i), ears[i] = kiv::make<Listener>(this));
+    }
+    ~Track()
+    {
+        for (auto* ear : ears)
+            object_free(ear);
+    }
+
+    Box box;
+    double distance;      // between two notes
+    std::string start;
+    const double* now;
+    std::vector<double> heard;
+    t_object* ears[2];
+};
+
+// A busy machine holds up the clocks. Once it lets go, all tracks are where they would have been; only a long pause is not made up for.
+TEST_F(SequencerTiming, PlayTracksThatStayTogether)
+{
+    constexpr int hold_up = 700, pause = 2500, most_late = 5;
+    std::string song, bar;
+    for (int time = 210; time <= ten_minutes * 2; time += 210)
+        song += std::to_string(time) + " 192 1;\n";
+    for (int time = 21; time <= 2100; time += 21)
+        bar += std::to_string(time) + " 192 1;\n";
+    tree.write("song.txt", song);
+    tree.write("bar.txt", bar);
+    for (int speed : { 900, 1000, 1024, 1100, 2048 }) {
+        Track slow(tree.name + "/song.txt", 210, speed, &now), fast(tree.name + "/bar.txt", 21, speed, &now);
+        for (auto* track : { &slow, &fast })
+            track->box.send(track->start);
+        pass(hold_up);      // such as by the document that has started them
+        const double begin = now;
+        double pause_begin = 0;
+        pass(0.37);      // no note is due at the very moment of a tick
+        std::vector<double> ticks { now };
+        for (int passed = 0, step; passed < int(ten_minutes); passed += step) {
+            if (passed == 100'000)
+                pause_begin = now;
+            step = passed == 100'000 ? pause : passed % 2000 == 500 ? hold_up : 1;
+            pass(step);
+            ticks.push_back(now);
+        }
+        for (auto* track : { &slow, &fast }) {
+            double earliest = 0, latest = 0, due = begin;
+            for (double time : track->heard) {
+                due += track->distance;
+                double tick = *std::ranges::lower_bound(ticks, due > pause_begin ? due + pause : due);
+                earliest = std::min(earliest, time - tick);
+                latest = std::max(latest, time - tick);
+            }
+            EXPECT_EQ(earliest, 0) << speed;
+            EXPECT_LE(latest, most_late) << speed;
+            EXPECT_NEAR(due, now - pause, track->distance + most_late) << speed;
+        }
+    }
+}
+
+MidiSequence random_notes(std::mt19937& random)
+{
+    MidiSequence sequence;
+    for (double time = 0; time < ten_minutes;) {
+        int delay = int(random() % 100);
+        sequence.wait(delay);
+        sequence.add(0x90, 60, 1);
+        time += delay;
+    }
+    return sequence;
+}
+
+// The times since the beginning.
+std::vector<double> times_of(const MidiSequence& sequence)
+{
+    std::vector<double> times;
+    double time = 0;
+    for (size_t i = 0; i < sequence.size(); ++i) {
+        time += sequence[i].delay;
+        if (sequence[i].status != MidiEvent::filler)
+            times.push_back(time);
+    }
+    return times;
+}
+
+TEST_F(SequencerTiming, WriteFilesThatKeepTheTimes)
+{
+    constexpr double tick = 1000. / 192;
+    auto sequence = random_notes(random);
+    auto played = times_of(sequence);
+    auto file = sequence.file();
+    for (int evening = 1; evening <= 10; ++evening) {
+        ASSERT_EQ(sequence.read_file(file, true), MidiSequence::FileResult::READ);
+        ASSERT_EQ(sequence.file(), file) << evening;
+    }
+    auto read = times_of(sequence);
+    ASSERT_EQ(read.size(), played.size());
+    for (size_t i = 0; i < read.size(); ++i)
+        ASSERT_NEAR(read[i] + 0.5, played[i], tick / 2 + 0.5);
+}
+
+TEST_F(SequencerTiming, StretchTheTimesSinceTheBeginning)
+{
+    for (double factor : { 0.9, 1.1111, 2., 0.001 }) {
+        auto sequence = random_notes(random);
+        auto expected = times_of(sequence);
+        for (double& time : expected)
+            time = std::floor(time * factor);
+        size_t position = 0;
+        EXPECT_TRUE(sequence.stretch(factor, position));
+        EXPECT_EQ(times_of(sequence), expected) << factor;
+    }
+}
+
+}
