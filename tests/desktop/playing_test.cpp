@@ -1,5 +1,6 @@
 // Playing a patcher under a window manager: pointer, keys, windows and the clipboard reach the program.
 #include <algorithm>
+#include <sstream>
 #include <utility>
 
 #include "desktop/desktop.h"
@@ -115,4 +116,38 @@ TEST_F(Playing, TypedTextGoesFromOneProgramToAnother)
     key("ctrl+a");
     key("ctrl+c");
     EXPECT_EQ(clipboard(), "one two!");
+}
+
+// The program finds the pointer's whole way and the press behind it at once, as after a tap. The server already says that the button is
+// down, and the program asks it after a menu.
+TEST_F(Playing, AClickRightAfterAMenuCountsOnceAndWhereItWasMade)
+{
+    Program program;
+    program.start({ program.home.write("quick.kivpat", R"({"patcher": {"defrect": [100, 100, 300, 300], "locked": 1, "boxes": [
+        {"box": {"kivclass": "umenu", "id": "a", "items": ["one", "two", "three"], "patching_rect": [20, 20, 100, 22]}},
+        {"box": {"kivclass": "message", "id": "b", "text": "passed", "patching_rect": [20, 160, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "c", "text": "clicked", "patching_rect": [20, 200, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "d", "text": "print", "patching_rect": [20, 240, 80, 22]}}], "lines": [
+        {"patchline": {"source": ["a", 1], "destination": ["d", 0]}},
+        {"patchline": {"source": ["b", 0], "destination": ["d", 0]}},
+        {"patchline": {"source": ["c", 0], "destination": ["d", 0]}}]}})") });
+    auto quick = window("quick");
+    for (int round = 0; round < 3; ++round) {
+        click(quick.at(60, 55));
+        click(popup(50).area().middle());
+        program.wait_for_line("two");
+        while_stopped(program.id(), [&] {
+            for (int y : { 190, 195, 235 })
+                move(quick.at(50, y));
+            press();
+        });
+        release();
+        program.wait_for_line("clicked");
+    }
+    std::string heard;
+    std::istringstream lines(program.console());
+    for (std::string line; std::getline(lines, line);)
+        for (std::string word : { "two", "passed", "clicked" })
+            heard += line.starts_with(word) ? word.substr(0, 1) : "";
+    EXPECT_EQ(heard, "tctctc");
 }

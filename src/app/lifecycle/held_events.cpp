@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <utility>
 
 #include <X11/XKBlib.h>
@@ -64,17 +65,18 @@ void follow_modifiers(const XKeyEvent& key)
     ModifierKeys::currentModifiers = ModifierKeys::currentModifiers.withOnlyMouseButtons().withFlags(held);
 }
 
+constexpr struct {
+    unsigned button, mask;
+    int flag;
+} buttons[] = { { Button1, Button1Mask, juce::ModifierKeys::leftButtonModifier },
+    { Button2, Button2Mask, juce::ModifierKeys::middleButtonModifier },
+    { Button3, Button3Mask, juce::ModifierKeys::rightButtonModifier } };
+constexpr unsigned any_button = Button1Mask | Button2Mask | Button3Mask;
+
 // A window that closes or hides under a button that is down never hears of its release, and JUCE would take the button for held:
 // the next click would do nothing. True when JUCE holds one that was up before this event, which then becomes that release.
 bool becomes_lost_release(XEvent& event)
 {
-    using juce::ModifierKeys;
-    constexpr struct {
-        unsigned button, mask;
-        int flag;
-    } buttons[] = { { Button1, Button1Mask, ModifierKeys::leftButtonModifier },
-        { Button2, Button2Mask, ModifierKeys::middleButtonModifier },
-        { Button3, Button3Mask, ModifierKeys::rightButtonModifier } };
     if (event.type != ButtonPress && event.type != MotionNotify)      // both tell button, place and state in the same fields
         return false;
     auto held = juce::Desktop::getInstance().getMainMouseSource().getCurrentModifiers();
@@ -98,8 +100,40 @@ void tell_from_dragging(XEvent& event)
     unsigned state = 0;
     XQueryPointer(event.xany.display, DefaultRootWindow(event.xany.display), &unused, &unused, &place[0], &place[1], &place[2],
         &place[3], &state);
-    if (!(state & (Button1Mask | Button2Mask | Button3Mask)))
+    if (!(state & any_button))
         event.type = GravityNotify;
+}
+
+// While JUCE handles an event of the pointer or a key: the buttons that are down then. JUCE asks the server for them, above all after a
+// menu. The server already knows of a press whose event is still to come, and so JUCE would press where the pointer only passed, and
+// once more when the event comes.
+std::optional<unsigned> buttons_at_event;
+
+std::optional<unsigned> buttons_after(const XEvent& event)
+{
+    unsigned changed = 0;
+    switch (event.type) {
+    case ButtonPress:
+    case ButtonRelease:
+        for (auto [button, mask, flag] : buttons)
+            changed |= button == event.xbutton.button ? mask : 0;
+        return event.type == ButtonPress ? event.xbutton.state | changed : event.xbutton.state & ~changed;
+    case key_press:
+    case KeyRelease: return event.xkey.state;
+    case MotionNotify: return event.xmotion.state;
+    case EnterNotify:
+    case LeaveNotify: return event.xcrossing.state;
+    default: return {};
+    }
+}
+
+int query_pointer(
+    Display* display, Window window, Window* root, Window* child, int* root_x, int* root_y, int* x, int* y, unsigned* state)
+{
+    int result = XQueryPointer(display, window, root, child, root_x, root_y, x, y, state);
+    if (buttons_at_event)
+        *state = (*state & ~any_button) | (*buttons_at_event & any_button);
+    return result;
 }
 
 // Repeats of a key and notches of the wheel come in bursts, which must not pile up behind the drawing.
@@ -130,11 +164,13 @@ int next_event(Display* display, XEvent* event)
         follow_modifiers(event->xkey);
     if (may_act_later(*event))
         hold_events();
+    buttons_at_event = buttons_after(*event);
     return result;
 }
 
 int count_due_events(Display* display)
 {
+    buttons_at_event.reset();           // the last event has been handled, or waits for the user in a loop of its own
     int count = XPending(display);      // this also empties the socket and sends the requests that still wait
     return rings_to_wait > 0 ? 0 : count;
 }
@@ -151,6 +187,7 @@ void keep_input_in_order()
     XkbSetDetectableAutoRepeat(juce::XWindowSystem::getInstance()->getDisplay(), true, nullptr);
     juce::X11Symbols::getInstance()->xNextEvent = next_event;
     juce::X11Symbols::getInstance()->xPending = count_due_events;
+    juce::X11Symbols::getInstance()->xQueryPointer = query_pointer;
 }
 
 bool serve_held_events()
