@@ -255,6 +255,38 @@ TEST_F(Windows, TheOneThatIsSeenHearsTheWheelAndTakesADraggedBox)
     EXPECT_NE(clipboard().find("button"), std::string::npos) << clipboard();
 }
 
+// By the places of the commands in the Window menu.
+TEST_F(Windows, TheMenuLeadsToEachInTurnAndPutsOneBehindAllOthers)
+{
+    constexpr int previous = 5, next = 6, send_to_back = 7;
+    Words files;
+    for (std::string name : { "a", "b", "c", "d" })
+        files.push_back(program.home.write(name + ".kivpat", R"({"patcher": {"defrect": [200, 150, 500, 200]}})"));
+    program.start(files);
+    for (auto& file : files)
+        program.window(file.substr(file.size() - 8, 1));
+    auto order = [] {      // from front to back
+        std::string names;
+        for (auto shown : windows())
+            names = shown.title() + names;
+        return names;
+    };
+    for (auto& name : { "a", "b", "c", "d" })
+        program.window(name).activate();
+    move({ 5, 1000 });
+    const std::pair<int, const char*> steps[] = { { next, "cbad" }, { next, "badc" }, { next, "adcb" }, { next, "dcba" },
+        { send_to_back, "cbad" }, { send_to_back, "badc" }, { previous, "cbad" }, { previous, "dcba" } };
+    for (auto [command, wanted] : steps) {
+        key("alt+w");
+        popup(100).wait_until_drawn();
+        for (int i = 0; i < command; ++i)
+            key("Down");
+        key("Return");
+        wait_for(std::string("the order ") + wanted,
+            [&] { return order() == wanted && find_window(order().substr(0, 1)) == active_window(); });
+    }
+}
+
 TEST_F(Windows, TheirContentKeepsWithinItsLimits)
 {
     auto limited = open_patcher("limited");

@@ -69,6 +69,39 @@ void arrange_windows()
         all.set(slots[i], placed[i].second);
 }
 
+// ---- where there is no window manager -----------------------------------------------------------------------------------------
+
+bool has_window_manager(Display* display)
+{
+    XWindowAttributes root {};
+    XGetWindowAttributes(display, DefaultRootWindow(display), &root);
+    return root.all_event_masks & SubstructureRedirectMask;
+}
+
+// Menus and floating windows stay above the others.
+void raise(Display* display, Window window)
+{
+    std::vector<Window> on_top;
+    for (auto* c : all_windows())
+        if (auto* peer = c->isAlwaysOnTop() ? c->getPeer() : nullptr)
+            on_top.push_back(window_of(*peer));
+    XRaiseWindow(display, window);
+    if (std::ranges::find(on_top, window) == on_top.end())
+        for (auto each : on_top)
+            XRaiseWindow(display, each);
+}
+
+// JUCE brings a window to the front by asking the window manager.
+int send_event(Display* display, Window receiver, int propagates, long mask, XEvent* event)
+{
+    if (event->type == ClientMessage && event->xclient.message_type == XInternAtom(display, "_NET_ACTIVE_WINDOW", False)
+        && !has_window_manager(display))
+        raise(display, event->xclient.window);
+    return XSendEvent(display, receiver, propagates, mask, event);
+}
+
+// ---- the list -----------------------------------------------------------------------------------------------------------------
+
 int (*next_event)(Display*, XEvent*);
 
 // The pointer's events go by the list, which JUCE may have changed on its own since.
@@ -100,13 +133,22 @@ void follow_stacking_order()
     auto& hook = juce::X11Symbols::getInstance()->xNextEvent;
     next_event = hook;
     hook = next_event_in_order;
+    juce::X11Symbols::getInstance()->xSendEvent = send_event;
     XWindowAttributes root {};
     XGetWindowAttributes(display, DefaultRootWindow(display), &root);
     XSelectInput(display, DefaultRootWindow(display), root.your_event_mask | PropertyChangeMask);
 }
 
-void put_behind_in_list(juce::Component& window, juce::Component& other)
+// The frames belong to the window manager, so that is asked. JUCE would move them itself.
+void put_behind(juce::Component& window, juce::Component& other)
 {
+    auto* display = juce::XWindowSystem::getInstance()->getDisplay();
+    if (display && window.isVisible() && other.isVisible()) {
+        XWindowChanges changes {};
+        changes.sibling = window_of(*other.getPeer());
+        changes.stack_mode = Below;
+        XReconfigureWMWindow(display, window_of(*window.getPeer()), DefaultScreen(display), CWSibling | CWStackMode, &changes);
+    }
     auto& all = all_windows();
     int from = all.indexOf(&window), to = all.indexOf(&other);
     if (from >= 0 && to >= 0)

@@ -258,11 +258,8 @@ void KivTopLevelWindow::bringToFront()
 
 void KivTopLevelWindow::putBehind(KivTopLevelWindow& other)
 {
-    if (&other == this || !isOnDesktop() || !other.isOnDesktop())
-        return;
-    if (isVisible() && other.isVisible())
-        toBehind(&other);
-    put_behind_in_list(*this, other);
+    if (&other != this && isOnDesktop() && other.isOnDesktop())
+        put_behind(*this, other);
 }
 
 void KivTopLevelWindow::broughtToFront()

@@ -201,10 +201,10 @@ void t_jwind::send_to_back_by_message(t_symbol*, kiv::Atoms command)
     notify_window_menu(command);
 }
 
-// The nearest window that is shown. Hidden windows are skipped, since the user doesn't know of them.
+// The nearest window that can be seen. Hidden windows are skipped, since the user doesn't know of them, and so are minimized ones.
 static t_jwind* nearest_shown(t_jwind* window, t_jwind* (*next)(t_jwind*))
 {
-    while (window && !window->window->isVisible())
+    while (window && (!window->window->isVisible() || window->window->isIconified()))
         window = next(window);
     return window;
 }
@@ -251,7 +251,7 @@ void t_jwind::send_to_back()
         if (auto* below = nearest_shown(window_below(this), window_below))
             below->bring_to_front();
     if (is_object(this))
-        send_behind(jwind_getbottommost());
+        send_behind(nearest_shown(static_cast<t_jwind*>(jwind_getbottommost()), window_above));
 }
 
 void t_jwind::send_behind(t_object* other)
