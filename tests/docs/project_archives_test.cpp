@@ -17,6 +17,7 @@
 #include "docs/projects/devices.h"
 #include "files/hooks.h"
 #include "patcher/model/patcher.h"
+#include "patcherview/editing/controller.h"
 #include "support/boxes.h"
 #include "support/zip_bytes.h"
 
@@ -220,6 +221,12 @@ TEST_F(DeviceProjects, LiveInTheirPatcherAndFindFilesInTheirFolder)
         ASSERT_TRUE(x = ProjectProbe::project);
         EXPECT_EQ(posted().size(), 1u);
         EXPECT_EQ(items(x), (Lines { "patchers/voice.kivpat", "patchers/Echo.akvd top" }));
+
+        tree.write("pasted.kivpat", R"({"patcher": {"project": {}, "boxes": []}})");
+        auto pasted = in_tree("pasted.kivpat");
+        auto* device = static_cast<t_jpatcher*>(x->device_patcher());
+        jpatchercontroller_pastefileat(controller_of(device), gensym(pasted.c_str()), 0, 0);
+        ASSERT_TRUE(is_object(x)) << "what is pasted brings no project";
 
         auto* written = dictionary_new();
         object_method(x->device_patcher(), sym::appendtodictionary, written);

@@ -25,6 +25,7 @@
 #include "support/file_tree.h"
 #include "support/patcher_text.h"
 #include "support/support.h"
+#include "system/events/main_queue.h"
 
 namespace {
 
@@ -777,6 +778,107 @@ TEST_F(Undo, KnowsWhatIsOnTheClipboard)
     bitmap[8] = 100;      // more lines than there are
     EXPECT_EQ(object_method(clipboard, gensym("setdata"), int32_t(bitmap.size()), CLIPBOARD_IMAGE, bitmap.data()), -1);
     object_free(clipboard);
+}
+
+// An object that hears what it is told. Only the second kind writes messages for its copies.
+struct Listener : kiv::Object {
+    static Listener* create() { return kiv::make<Listener>(); }
+    void hear(t_symbol* s, kiv::Atoms) { heard += std::string(s->name) + ' '; }
+    static inline std::string heard;
+};
+struct SavingListener : Listener {
+    static SavingListener* create()
+    {
+        auto* x = kiv::make<SavingListener>();
+        sym::hash_X->thing = x;
+        return x;
+    }
+    void save(t_binbuf*) { }
+};
+
+// A web page can put a text on the clipboard unseen.
+TEST_F(Undo, PastedTextsSpeakOnlyToWhatTheyMake)
+{
+    kiv::Class<Listener>("undo.deaf").on<&Listener::hear>("anything");
+    kiv::Class<SavingListener>("undo.saving").on<&Listener::hear>("anything").raw<&SavingListener::save>("save");
+    auto* stranger = Listener::create();
+    auto* name = s("undo.stranger");
+    auto with_save = [](const char* text, const std::string& save) {
+        return R"({"boxes": [{"box": {"kivclass": "newobj", "id": "a", "text": ")" + std::string(text) + R"(", "save": [)" + save
+            + "]}}]}";
+    };
+    struct Case {
+        std::string text;
+        int32_t boxes;
+        std::string heard;
+    };
+    const std::string other_words = "undo.stranger one; kiv quit; #P dispose; #P locked 1; #P write x; #Q dispose; #X two;";
+    const Case cases[] {
+        { "#P newex 20 20 100 9 pack; " + other_words, 1, "" },
+        { "#P newex 20 20 100 9 thispatcher; #Q dispose; #Q locked 1; #Q window getsize; #Q end;", 1, "" },
+        { "#P newex 20 20 100 9 pack, dispose; #P newex 20 20 100 9 pack; #P newex 20 20 100 9 r #X; #X bang;", 3, "" },
+        { "#N undo.deaf; #X one; #N undo.saving; #X two 2, three; #P newex 20 20 100 9 undo.saving;", 1, "two " },
+        { "#N vpatcher 0 0 90 90; #P window size 1 2 3 4; #P dispose; #P inlet 1 1 15 0; #P pop; #P newobj 1 2 50 9 p;", 1, "" },
+        { with_save("undo.deaf", R"("#X", "one", ";", "undo.stranger", "two", ";")"), 1, "" },
+        { with_save("undo.saving",
+              R"("#N", "undo.saving", ";", "#X", "one", 1, ";", "#P", "dispose", ";", "#X", "two", ",", "three", ";",
+            "undo.stranger", "four", ";")"),
+            1, "one two " },
+        { with_save("thispatcher",
+              R"("#N", "thispatcher", ";", "#Q", "savewindow", 1, ";", "#Q", "dispose", ";", "#X", "locked", 1, ";")"),
+            1, "" },
+    };
+    auto* clipboard = object_new(sym::nobox, sym::clipboard);
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        name->thing = stranger;
+        clipboard_settext(c.text);
+        EXPECT_EQ(send("paste", 1), 0);
+        sched_servicequeue();
+        ASSERT_TRUE(is_object(patcher));
+        EXPECT_EQ(patcher->locked, 0);
+        EXPECT_EQ(patcher->box_count(), c.boxes);
+        EXPECT_EQ(std::exchange(Listener::heard, {}), c.heard);
+        controller->undo();
+        EXPECT_EQ(patcher->box_count(), 0);
+
+        auto shown = shown_patchers.size();
+        object_method(clipboard, gensym("newfrom"));
+        sched_servicequeue();
+        ASSERT_EQ(shown_patchers.size(), shown + 1);
+        EXPECT_EQ(shown_patchers.back()->box_count(), c.boxes);
+        EXPECT_EQ(std::exchange(Listener::heard, {}), c.heard);
+        object_free(shown_patchers.back());
+        name->thing = nullptr;
+    }
+    object_free(stranger);
+    object_free(clipboard);
+}
+
+// What another program has copied since may name boxes that are here.
+TEST_F(Undo, KnowsItsOwnCopies)
+{
+    auto record = std::string("[ 5, \"") + object_box("pack 0 0")->id->name + "\", \"pack\", \"list\", 7 ]";
+    auto box = R"({"kivclass": "preset", "preset_data": [{"number": 1, "data": )" + record + "}]}";
+    auto* d = dictionary_new();
+    ASSERT_EQ(dictionary_deserializeblob(d, int32_t(box.size()), box.c_str()), 0);
+    auto* preset = patcher->make_box(d);
+    object_free(d);
+    auto presets_of_the_pack = [&] {
+        size_t count = 0;
+        auto text = document();
+        for (size_t place = 0; (place = text.find(record, place)) != text.npos; ++place)
+            ++count;
+        return count;
+    };
+    EXPECT_EQ(presets_of_the_pack(), 1u);
+    send("copy", o(preset));
+    send("paste", 1);
+    EXPECT_EQ(presets_of_the_pack(), 2u);
+    clipboard_settext(clipboard_composed_text() + ' ');
+    send("paste", 1);
+    EXPECT_EQ(presets_of_the_pack(), 2u);
+    EXPECT_EQ(patcher->box_count(), 4);
 }
 
 TEST_F(Undo, MakesPatchersFromTheClipboard)

@@ -3,6 +3,7 @@
 #include <kiv/attrargs.h>
 #include <kiv/binbuf.h>
 #include <kiv/classic.h>
+#include <kiv/contents.h>
 #include <kiv/post.h>
 #include <kiv/textfield.h>
 #include <kiv/textlayout.h>
@@ -20,6 +21,7 @@
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
+#include "core/text/binbuf.h"
 #include "patcher/box/box.h"
 #include "patcher/box/to_box.h"
 #include "patcher/box/to_text_field.h"
@@ -259,7 +261,8 @@ private:
         return made != nullptr;
     }
 
-    // Sends the "save" messages, in which "#X" is the object. A leading "#N" message is skipped: the object exists already.
+    // Sends the "save" messages, in which "#X" is the object. A leading "#N" message is skipped: the object exists already. A document that
+    // is opened may send any.
     void send_saved_messages(t_dictionary* d)
     {
         auto atoms = entry_atoms(d, sym::save);
@@ -273,7 +276,10 @@ private:
         Binding receiver(sym::hash_X, object);
         auto* messages = binbuf_new();
         binbuf_set(messages, nullptr, static_cast<int32_t>(atoms.size()), atoms.data());
-        binbuf_eval(messages, 0, nullptr, nullptr);
+        if (box_is_copy() && !Loading::is_in_progress())
+            send_copied_messages(messages->atoms, object);
+        else
+            binbuf_eval(messages, 0, nullptr, nullptr);
         object_free(messages);
     }
 

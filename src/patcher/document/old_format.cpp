@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
@@ -28,6 +29,7 @@
 #include "core/text/binbuf.h"
 #include "core/text/evaluate.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
 #include "patcher/model/loadbang_queue.h"
@@ -318,8 +320,27 @@ static bool is_about_contents(std::span<const t_atom> message)
         || kind_of(selector);
 }
 
-// What the text makes comes to what the patcher has. The rest of the patcher stays as it was.
-static void add_contents(t_jpatcher* p, std::span<const t_atom> text)
+// ---- texts that are pasted ------------------------------------------------------------------------------------------
+
+static t_symbol* selector_of(std::span<const t_atom> message)
+{
+    return !message.empty() && message[0].type == ATOM_SYMBOL ? message[0].s : sym::empty;
+}
+
+// Whether a message tells an object what it holds. thispatcher would pass all but a few on to its patcher, and send out the answers to
+// questions about the window.
+static bool is_about_object(t_object* x, std::span<const t_atom> message)
+{
+    auto* selector = selector_of(message);
+    if (object_classname(x) != sym::thispatcher)
+        return to_box::save.is_answered_by(x) || object_classname(x) == sym::vpreset;
+    if (selector == sym::window)
+        return !std::string_view(selector_of(message.subspan(1))->name).starts_with("get");
+    return selector == sym::savewindow || selector == sym::end;
+}
+
+// Sends the messages that pass the test, given whom they name. What follows a comma is left out.
+template<class Test> static void send_passing(std::span<const t_atom> text, Test may_hear)
 {
     auto up_to = [](std::span<const t_atom> atoms, int32_t separator) {
         return atoms.first(
@@ -328,13 +349,30 @@ static void add_contents(t_jpatcher* p, std::span<const t_atom> text)
     while (!text.empty()) {
         auto message = up_to(text, ATOM_SEMICOLON);
         text = text.subspan(std::min(message.size() + 1, text.size()));
-        if (!message.empty() && message[0].type == ATOM_SYMBOL && message[0].s->thing == p) {
-            message = up_to(message, ATOM_COMMA);
-            if (!is_about_contents(message.subspan(1)))
-                continue;
-        }
-        binbuf_eval_atoms(message, {}, nullptr);
+        message = up_to(message, ATOM_COMMA);
+        if (auto* name = selector_of(message); name != sym::empty && may_hear(name, message.subspan(1)))
+            binbuf_eval_atoms(message, {}, nullptr);
     }
+}
+
+void send_pasted_text(std::span<const t_atom> text, const t_jpatcher* filled)
+{
+    for (auto* name : { sym::hash_Q, sym::hash_X })      // the text has made nothing yet
+        name->thing = nullptr;
+    send_passing(text, [=](t_symbol* name, std::span<const t_atom> message) {
+        auto* x = name->thing;
+        if (name == sym::hash_P)
+            return is_patcher(x) && (is_about_contents(message) || (x != filled && selector_of(message) == sym::window));
+        return name == sym::hash_N
+            || ((name == sym::hash_Q || name == sym::hash_X) && is_object(x) && is_about_object(x, message));
+    });
+}
+
+void send_copied_messages(std::span<const t_atom> text, t_object* x)
+{
+    send_passing(text, [=](t_symbol* name, std::span<const t_atom> message) {
+        return name->thing == x && is_object(x) && is_about_object(x, message);
+    });
 }
 
 int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noexcept
@@ -350,7 +388,7 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
     float font_size = p->default_fontsize;
     auto outer = std::exchange(addition, { p, p->box_count() });
     if (!binbuf_is_table(text))
-        add_contents(p, text->atoms);
+        send_pasted_text(text->atoms, p);
     addition = outer;
     if (is_object(p)) {
         p->default_fontname = font;

@@ -23,6 +23,12 @@ private:
 // What the text has made before the object box that is to hold it, or null.
 t_object* take_object_from_text(t_symbol* name);
 
+// Anybody may have written what is pasted: a web page can put it on the clipboard unseen. So it speaks only to what it makes itself, and
+// tells the patcher that it fills what that holds. Other messages are passed over. These two are for a text of messages, and for those that
+// a copied box has for its object.
+void send_pasted_text(std::span<const t_atom> text, const t_jpatcher* filled);      // null: it makes its own patcher
+void send_copied_messages(std::span<const t_atom> text, t_object* x);
+
 // Evaluates a text into an existing patcher. A whole text begins with "#N vpatcher", which then means that patcher.
 int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noexcept;
 

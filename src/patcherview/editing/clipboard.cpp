@@ -311,7 +311,7 @@ private:
         bool is_whole = false;
         auto* text = clipboard_oldpatcher(true, is_whole);
         OldPatcherText reading;
-        binbuf_eval_unlesstable(text, 0, nullptr);
+        send_pasted_text(text->atoms, nullptr);
         object_free(text);
         return reading.finish();
     }

@@ -133,11 +133,9 @@ private:
     t_pt m_paste_offset {};
     bool m_is_offset_given = false;      // the patcher's paste offset is somebody else's
 
-    CopyingBoxes::Origin origin_of_copy() const
-    {
-        return s_copied_from == this ? CopyingBoxes::SAME_PATCHER : CopyingBoxes::ANOTHER_PATCHER;
-    }
-    static inline t_jpatchercontroller* s_copied_from = nullptr;      // what the clipboard holds; null once that has gone
+    CopyingBoxes::Origin origin_of_copy() const;                      // of what the clipboard holds
+    static inline t_jpatchercontroller* s_copied_from = nullptr;      // the last copy; null once this has gone
+    static inline std::string s_copied_text;
 
     int32_t replay(int32_t (t_jundo::*step)());
     void forget_text();

@@ -249,6 +249,7 @@ int32_t t_jpatchercontroller::paste_dictionary(t_dictionary* d, int32_t flags)
     auto* contents = dictionary_in(d, sym::patcher);
     if (!contents)
         contents = d;
+    dictionary_deleteentry(contents, sym::project);      // a device keeps its own, whose open actions run
     std::optional<SizesInPoints> as_copied;
     if (contents == d || dictionary_hasentry(contents, sym::fileversion))
         as_copied.emplace(patcher);

@@ -74,6 +74,13 @@ private:
 
 }
 
+// Another program may have put a text there since, whose ids are not this patcher's.
+CopyingBoxes::Origin t_jpatchercontroller::origin_of_copy() const
+{
+    bool is_own = s_copied_from == this && clipboard_composed_text() == s_copied_text;
+    return is_own ? CopyingBoxes::SAME_PATCHER : CopyingBoxes::ANOTHER_PATCHER;
+}
+
 t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
 {
     auto boxes = boxes_in(atoms);
@@ -87,7 +94,8 @@ t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
         write_parameter_names(patcher, d);
     int32_t result = clipboard_setdictionary(d, how == sym::copycompressed);
     object_free(d);
-    s_copied_from = this;
+    s_copied_from = result == 0 ? this : nullptr;
+    s_copied_text = clipboard_composed_text();
     return result;
 }
 
