@@ -218,6 +218,27 @@ TEST_F(RemoteServer, LeavesNoThreadsOrDescriptorsBehind)
     EXPECT_TRUE(serve_until([&] { return open_things() <= before; }));
 }
 
+TEST_F(RemoteServer, SaysThatAPortIsTakenAndStartsOnceItIsFree)
+{
+    auto start = [&] {
+        auto atom = as_atom(std::stoi(port));
+        typedmess(sym::kiv->thing, gensym("startkivserver"), 1, &atom);
+    };
+    typedmess(sym::kiv->thing, gensym("stopkivserver"), 0, nullptr);
+    posted();
+    {
+        auto stranger = Wire::listening_at(port = "0");
+        port = stranger.port();
+        std::vector<std::string> lines;
+        start();
+        serve_until([&] { return !lines.empty() || !(lines = posted()).empty(); });
+        EXPECT_EQ(lines, std::vector { "port " + port + " is taken" });
+    }
+    start();
+    EXPECT_TRUE(serve_until([&] { return bool(Wire::to(port)); }));
+    EXPECT_EQ(posted(), std::vector<std::string> {});
+}
+
 TEST(RemoteClient, TakesAWrongResponseAsAFailure)
 {
     start_core();

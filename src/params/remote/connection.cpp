@@ -2,8 +2,10 @@
 
 #include <kiv/box.h>
 #include <kiv/memory.h>
+#include <kiv/post.h>
 
 #include <bit>
+#include <cerrno>
 #include <cstring>
 #include <optional>
 
@@ -149,7 +151,10 @@ struct t_tcpconnection : Connection {
         if (atoms.size() < 2)
             return -1;
         stop_listening();
-        auto socket = listen_on_port(atom_getlong(&atoms[0]));
+        int32_t port = atom_getlong(&atoms[0]);
+        auto socket = listen_on_port(port);
+        if (!socket)
+            error(errno == EADDRINUSE ? "port %d is taken" : "port %d can't be listened on", port);
         auto* handler = handler_in(atoms[1]);
         auto serve = [handler](SharedSocket peer) { tcpconnection_listenthread(handler, std::move(peer)); };
         return socket ? listen(std::move(socket), { handler, nullptr, serve, log_thread_failure }) : -1;

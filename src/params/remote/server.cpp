@@ -60,11 +60,16 @@ struct t_kivserver : kiv::Object {
         listening = object_new(sym::nobox, has_port ? sym::tcpconnection : sym::namedpipeconnection);
         auto arguments = atoms_of(start_parameter, static_cast<t_object*>(this));
         if (listening)
-            defer_low(listening, send_later, sym::startlistening, int32_t(arguments.size()), arguments.data());
+            defer_low(listening, listen, sym::startlistening, int32_t(arguments.size()), arguments.data());
         return -1;
     }
 
-    static void send_later(void* x, t_symbol* selector, int32_t argc, t_atom* argv) { typedmess(x, selector, argc, argv); }
+    // A server that can't listen has said why, and may be started again.
+    static void listen(void* x, t_symbol* selector, int32_t argc, t_atom* argv)
+    {
+        if (int32_t(typedmess(x, selector, argc, argv)) != 0 && instance && instance->listening == x)
+            instance->stop();
+    }
 
     int32_t stop()
     {
@@ -126,7 +131,7 @@ t_object* kivserver_new()
 {
     quittask_remove(end_at_quit);
     quittask_install(end_at_quit, nullptr);
-    return t_kivserver::create(nullptr);
+    return instance && !instance->listening ? instance : t_kivserver::create(nullptr);
 }
 
 void kivserver_start(t_object* server, int32_t argc, t_atom* port_or_name)

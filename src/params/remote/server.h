@@ -4,7 +4,7 @@
 
 #include <kiv/object.h>
 
-t_object* kivserver_new();                                                       // null when there is one already
+t_object* kivserver_new();                                                       // null when one listens already
 void kivserver_start(t_object* server, int32_t argc, t_atom* port_or_name);      // from now on it listens
 void kivserver_free();                                                           // frees the server, if there is one
 

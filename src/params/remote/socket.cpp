@@ -118,6 +118,7 @@ SharedSocket connect_to_pipe(const LocalAddress& address)
 
 SharedSocket listen_on_port(int32_t port)
 {
+    errno = EINVAL;
     auto made = is_port(port) ? new_socket(AF_INET) : nullptr;
     if (!made)
         return nullptr;

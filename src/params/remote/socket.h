@@ -34,6 +34,6 @@ LocalAddress pipe_address(const char* name);      // the user's name stands in f
 // These answer null when they fail. Ports are listened on at 127.0.0.1 only; pipes take only the same user.
 SharedSocket connect_to_port(const char* host, int32_t port);
 SharedSocket connect_to_pipe(const LocalAddress& address);
-SharedSocket listen_on_port(int32_t port);
+SharedSocket listen_on_port(int32_t port);                     // errno tells why it can't
 SharedSocket listen_on_pipe(const LocalAddress& address);      // replaces a dead pipe, never a live one
 SharedSocket accept_peer(const Socket& listening);             // waits for one
