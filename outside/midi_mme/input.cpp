@@ -2,6 +2,7 @@
 
 #include <kiv/clock.h>
 #include <kiv/post.h>
+#include <kiv/scheduler.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -110,6 +111,14 @@ void Input::read_events()
     }
 }
 
+// When a key is pressed. Without overdrive the scheduler's own time stands still while the main thread is busy, such as with a window that
+// it opens, and what is played meanwhile would be recorded as a chord.
+static double time_of_key()
+{
+    static auto* scheduler = reinterpret_cast<t_takeover*>(gensym("__takeover")->thing);
+    return __atomic_load_n(scheduler->overdrive, __ATOMIC_RELAXED) ? clock_gettime() : systimer_gettime();
+}
+
 void Input::take(const snd_seq_event_t& event)
 {
     if (event.source.client == SND_SEQ_CLIENT_SYSTEM) {
@@ -133,7 +142,7 @@ void Input::take(const snd_seq_event_t& event)
         source->is_in_sysex = false;
     for (long start = 0, end; start < length; start = end) {      // fine controllers come as several messages
         for (end = start + 1; end < length && bytes[end] < 0x80; ++end) { }
-        sysmidi_enqbigpacket(source->port, bytes + start, clock_gettime(), int32_t(end - start), 0);
+        sysmidi_enqbigpacket(source->port, bytes + start, time_of_key(), int32_t(end - start), 0);
     }
 }
 
@@ -143,5 +152,5 @@ void Input::take_sysex(Source& source, const uint8_t* bytes, uint32_t length)
     if (length == 0 || (bytes[0] != 0xF0 && !source.is_in_sysex))
         return;
     source.is_in_sysex = bytes[length - 1] != 0xF7;
-    sysmidi_enqbigpacket(source.port, bytes, clock_gettime(), int32_t(length), 0);
+    sysmidi_enqbigpacket(source.port, bytes, time_of_key(), int32_t(length), 0);
 }

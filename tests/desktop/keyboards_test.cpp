@@ -1,4 +1,8 @@
 // MIDI devices that come and go while the real program plays.
+#include <chrono>
+#include <map>
+#include <sstream>
+
 #include "desktop/desktop.h"
 #include "desktop/harness/keyboards.h"
 
@@ -153,6 +157,41 @@ TEST_F(MidiDevices, AreChosenInAMenuWhoseTickedItemLiesUnderThePointer)
     wait_until_sent("Pad", "any");
     choose_near(-20);
     wait_until_sent("Piano", "any");
+}
+
+TEST_F(MidiDevices, AreRecordedInTimeWhileTheProgramIsBusy)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr auto distance = std::chrono::milliseconds(300);
+    auto pass = [&] { wait_for("time to pass", [&, begin = Clock::now()] { return Clock::now() > begin + distance; }); };
+    keyboards.plug_in("Piano");
+    program.home.copy(in_build_folder("test-plugins/busy.kve"));
+    program.start({ program.home.write("tape.kivpat", R"({ "patcher": { "boxes": [
+        { "box": { "id": "in", "kivclass": "newobj", "text": "midiin", "patching_rect": [ 20, 20, 100, 22 ] } },
+        { "box": { "id": "key", "kivclass": "newobj", "text": "notein", "patching_rect": [ 20, 100, 100, 22 ] } },
+        { "box": { "id": "busy", "kivclass": "newobj", "text": "busy", "patching_rect": [ 20, 140, 100, 22 ] } },
+        { "box": { "id": "ask", "kivclass": "newobj", "text": "receive tape", "patching_rect": [ 200, 20, 100, 22 ] } },
+        { "box": { "id": "tape", "kivclass": "newobj", "text": "seq", "patching_rect": [ 20, 60, 100, 22 ] } } ], "lines": [
+        { "patchline": { "source": [ "in", 0 ], "destination": [ "tape", 0 ] } },
+        { "patchline": { "source": [ "ask", 0 ], "destination": [ "tape", 0 ] } },
+        { "patchline": { "source": [ "key", 0 ], "destination": [ "busy", 0 ] } } ] } })") });
+    program.send("tape record;");
+    keyboards.play("Piano", 60, 1);
+    program.wait_for_line("busy");
+    for (int key : { 61, 62 }) {
+        keyboards.play("Piano", key, 1);
+        pass();
+    }
+    program.home.write("rest", "");
+    std::map<int, int> times;      // by their keys
+    wait_for("the notes", [&] {
+        program.send("tape write " + program.home.path("tape.txt") + ';');
+        std::istringstream lines(program.home.read("tape.txt"));
+        for (int time, status, key, velocity; lines >> time >> status >> key >> velocity; lines.ignore())
+            times[key] = time;
+        return times.contains(62);
+    });
+    EXPECT_GT(times[62] - times[61], distance.count() / 2);
 }
 
 TEST_F(MidiDevices, AreShownAsTheyAreSet)
