@@ -107,6 +107,51 @@ TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
     EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
 }
 
+TEST_F(Projects, WhatIsSavedOnceTheyAreTidiedIsThereTheNextDay)
+{
+    auto unlocked = patcher_saying("playing", "voice");
+    start(unlocked.insert(unlocked.find("\"defrect\""), "\"locked\": 0, "));
+    window("Song Project").close();
+    auto main = window("main");
+    main.wait_until_drawn();
+    click(main.at(250, 150));
+    key("b");      // a button
+
+    choose_in_project_menu(window("main*"), "t");      // Take Snapshot
+    auto question = window("Kiv");                     // about changes that no file has
+    question.wait_until_drawn();
+    key("Escape");
+    wait_until_gone(question);
+    window("main*").close();
+    question = window("Kiv");
+    key("Return");      // "Show Text"
+    auto text = window("Untitled");
+    text.activate();
+    key("ctrl+s");
+    window("Save As");
+    key("Return");
+    dialog_of(text);      // whether to replace the file
+    key("Return");
+    text = window("main.kivpat");
+
+    main.activate();
+    choose_in_project_menu(main, "c");
+    program.wait_for_line("playing");
+    text.activate();
+    key("ctrl+End");
+    type(" ");
+    key("ctrl+s");
+    auto tidied = [&] { return program.home.read("Song/patchers/main.kivpat"); };
+    EXPECT_TRUE(eventually([&] { return tidied().ends_with(" "); }));
+    EXPECT_NE(tidied().find("button"), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(program.home.path("Song/main.kivpat")));
+
+    text.close();
+    wait_until_gone(text);
+    choose_in_project_menu(window("main"), "t");
+    window("Save As");      // at once, as nothing would be lacking
+}
+
 TEST_F(Projects, AskBeforeTheySetFilesAside)
 {
     for (auto* name : { "Song/day 1/IMG_0003.jpg", "Song/day 2/IMG_0004.jpg", "Song/old/second.kivpat" })

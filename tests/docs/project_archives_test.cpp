@@ -1,4 +1,5 @@
 // Snapshots, archives that are opened, and the projects of devices.
+#include <kiv/texteditor.h>
 #include <sys/resource.h>
 
 #include <csignal>
@@ -20,6 +21,7 @@
 #include "patcherview/editing/controller.h"
 #include "support/boxes.h"
 #include "support/zip_bytes.h"
+#include "ui/editor/text_editor.h"
 
 namespace {
 
@@ -87,6 +89,7 @@ TEST_F(ProjectArchives, ASnapshotHoldsAllOfAnUntidyProjectAndChangesNothing)
     auto* x = open(R"("searchpath": {"0": {"projectrelativepath": "../far", "enabled": 1}}, )" + contents_of({ "main.kivpat" }));
     x->add_file("added.wav", tree.path("desk"));
     EXPECT_EQ(posted().size(), 1u);      // the open actions
+    jed_openfile("far.txt", tree.path("far"));
     auto before = files_in("");
 
     snapshot(x, "Take 1");
@@ -95,6 +98,7 @@ TEST_F(ProjectArchives, ASnapshotHoldsAllOfAnUntidyProjectAndChangesNothing)
     auto after = files_in("");
     EXPECT_EQ(after.erase("Take 1.kivzip"), 1u);
     EXPECT_EQ(after, before);
+    EXPECT_EQ(all_texts()[0]->full_name()->name, in_tree("far/far.txt"));
 
     auto* unpacked = project_openzip("Take 1.kivzip", tree.path(""));
     ASSERT_TRUE(unpacked);

@@ -17,6 +17,7 @@
 #include <set>
 #include <string>
 
+#include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/consolidation.h"
@@ -24,6 +25,8 @@
 #include "docs/project_fixture.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
+#include "patcher/box/box.h"
+#include "patcherview/view/patcher_text.h"
 #include "ui/editor/text_editor.h"
 
 namespace {
@@ -659,6 +662,45 @@ TEST_F(ProjectFolder, TakesItsOpenTextsAlong)
     EXPECT_EQ(text->wind->save(), 0);
     EXPECT_FALSE(fs::exists(in_tree("Song/new.txt")));
     EXPECT_EQ(tree.read("Song/data/new.txt").size(), 5u);
+}
+
+// Else the work would be saved where the project no longer looks.
+TEST_F(ProjectFolder, TakesAlongItsPatchersAndTheirTexts)
+{
+    for (std::string folder : { "Tidied", "Consolidated" }) {
+        SCOPED_TRACE(folder);
+        const std::string name = "mein Stück.kivpat", place = in_tree(folder + "/patchers/" + name);
+        write({ { folder + '/' + name, patcher_needing({}, { "voice" }) }, { folder + "/voice.kivpat", patcher_needing({}) } });
+        auto* x = open(R"("autoorganize": 0, )" + contents_of({ '*' + name, "voice.kivpat" }), folder);
+        auto patcher = [&] { return static_cast<t_jpatcher*>(x->find_item(name)->open_patcher); };
+        ASSERT_TRUE(patcher());
+        show_patcher_text(patcher());
+        auto* saved = all_texts()[0];
+        EXPECT_EQ(saved->saveto(name.c_str(), tree.path(folder), 0), 0);
+        EXPECT_EQ(patcher()->savefilepath->name, in_tree(folder + '/' + name));
+        show_patcher_text(patcher());
+        auto* unsaved = all_texts()[0];
+        t_symbol *date = nullptr, *present_date = nullptr;
+        object_obex_lookup(patcher(), sym::modificationdate, &date);
+
+        if (folder == "Tidied") {
+            EXPECT_TRUE(x->organize(Organizing::ITEMS));
+            EXPECT_EQ(patcher()->savefilepath->name, place);
+            object_obex_lookup(patcher(), sym::modificationdate, &present_date);
+            EXPECT_EQ(present_date, date) << "nobody would hear that the file has changed since";
+        } else {
+            EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
+            settle();
+        }
+        EXPECT_EQ(patcher()->filepath->name, place);
+        auto* voice = static_cast<t_jpatcher*>(object_of(patcher()->boxes()[0]));
+        EXPECT_EQ(voice->filepath->name, in_tree(folder + "/patchers/voice.kivpat"));
+        EXPECT_EQ(saved->full_name()->name, place);
+        char proposed[name_size] = "";
+        t_pathid proposed_folder = 0;
+        to_shown::getfolderpath(unsaved, proposed, &proposed_folder);
+        EXPECT_EQ(full_name_in(proposed_folder, proposed), place);
+    }
 }
 
 TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)

@@ -52,7 +52,7 @@ bool Consolidator::deliver(const std::string& file, const std::string& folder, c
         return false;
     }
     if (m_leftovers.erase(namesake) > 0)
-        m_moved.add(m_root + '/' + deleted_items_name + '/' + name);
+        m_moved.add_unneeded(m_root + '/' + deleted_items_name);
     return true;
 }
 
@@ -85,7 +85,7 @@ bool Consolidator::move_files()
     bool is_done = true;
     for (auto* file : m_plan.moves())
         if (auto folder = m_plan.category_folder(*file->category); deliver(file->full_name(), folder, file->name)) {
-            m_moved.add(folder + '/' + file->name);
+            m_moved.add(file->full_name(), folder + '/' + file->name);
             m_touched_folders.insert(file->folder);
         } else {
             report(file->full_name(), "moved", folder);
@@ -105,7 +105,7 @@ bool Consolidator::put_aside(const std::string& file)
 {
     bool is_aside = !set_aside(m_root, file).empty();
     if (is_aside)
-        m_moved.add(m_root + '/' + deleted_items_name + '/' + std::string(last_component(file)));
+        m_moved.add_unneeded(m_root + '/' + deleted_items_name);
     return is_aside;
 }
 

@@ -1,23 +1,33 @@
-// Tells in the console where a project's files have gone: others may have known them by their old places.
+// What a project has moved. Whatever shows such a file, or would be saved there, goes along: texts, the names that they propose, and
+// patchers with those within them. The console tells where the files have gone, since others may know them by their old places.
 #pragma once
 
-#include <kiv/post.h>
-
+#include <functional>
 #include <map>
 #include <string>
+#include <unordered_map>
 
-#include "files/paths/names.h"
+#include "files/paths/path_table.h"
+
+struct t_jpatcher;
+struct t_jed;
 
 class MovedFiles {
 public:
-    void add(const std::string& new_name) { ++m_counts[folder_of(new_name)]; }
+    MovedFiles();      // before anything moves, while links still lead to the files
 
-    void tell() const
-    {
-        for (auto& [folder, count] : m_counts)
-            post(count == 1 ? "%d file was moved to %s" : "%d files were moved to %s", count, folder.c_str());
-    }
+    void add(const std::string& old_name, const std::string& new_name);
+
+    // One that was set aside. Nobody's work goes there: its text is saved to the old place.
+    void add_unneeded(const std::string& new_folder) { ++m_counts[new_folder]; }
+
+    void tell() const;
 
 private:
-    std::map<std::string, int> m_counts;      // by folders
+    using Follow = std::function<void(const FilePlace& new_place)>;
+    void add_follower(t_symbol* file, const Follow& follow);
+    void add_patcher(t_jpatcher* p);
+
+    std::map<std::string, int> m_counts;                           // by folders
+    std::unordered_multimap<std::string, Follow> m_followers;      // by the files' places
 };

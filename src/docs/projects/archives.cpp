@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -28,9 +29,9 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/paths/places.h"
+#include "graphics/drawing/display.h"
+#include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
-#include "ui/editor/text_editor.h"
-#include "ui/windows/window_object.h"
 
 namespace fs = std::filesystem;
 
@@ -176,18 +177,40 @@ std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
     return SnapshotName { full_name_in(folder, stem + suffix), stem };
 }
 
-// An archive can't hold what is only in a window. False when the user cancels, or when a text can't be saved.
-bool offer_to_save_texts(t_project* x)
+// The names of those of a project whose changes no file has.
+std::set<std::string> changed_patchers(t_project* x)
 {
-    for (auto& [name, text] : x->open_texts()) {
-        if (!is_object(text) || !text->dirty)
-            continue;
-        constexpr int32_t save_it = 1, cancel = 3;
-        int32_t answer = wind_advise(text->wind, translated_format("Save changes to %s first?"), name->name);
-        if (answer == cancel || (answer == save_it && is_object(text) && text->wind->save() != 0))
-            return false;
-    }
-    return is_object(x);
+    struct Search {
+        FilesOfProject files;
+        std::set<std::string> names;
+    } search { FilesOfProject(x), {} };
+    auto visit = [](t_jpatcher* p, void* data) {
+        auto* search = static_cast<Search*>(data);
+        if (p->dirty && search->files.contains(p->filepath->name))
+            search->names.insert(p->filename->name);
+        return 0;
+    };
+    patcher_eachdo(visit, &search);
+    return std::move(search.names);
+}
+
+// False when the user would rather save the patchers' text first.
+bool may_lack_changes(t_project* x)
+{
+    auto names = has_display() ? changed_patchers(x) : std::set<std::string>();
+    if (names.empty())
+        return true;
+    constexpr int32_t take_it = 1;
+    char question[name_size];
+    std::snprintf(question, sizeof question,
+        translated_format(names.size() == 1
+                ? "Take the snapshot without the changes of %s, which are in no file yet?"
+                : "Take the snapshot without the changes of these patchers, which are in no file yet: %s?"),
+        listed_names(names).c_str());
+    int32_t answer = advise_explain(question,
+        str_tr("To keep a patcher's changes, close it and choose \"Show Text\". That text can be saved."),
+        str_tr("Take Snapshot"), str_tr("Cancel"), nullptr);
+    return answer == take_it && is_object(x);
 }
 
 // In the end the document lists every item as local, so that the snapshot uses its own files even where the originals still are.
@@ -229,7 +252,8 @@ void t_project::take_snapshot()
     if (!has_path() || (!is_device && !may_move_files(true)))
         return;
     EventContext keeps_readable(EVENTCONTEXT_UI, nullptr);
-    if (!is_device && !offer_to_save_texts(this))
+    if (!is_device
+        && (!offer_to_save_texts(this) || !may_lack_changes(this)))      // an archive can't hold what is only in a window
         return;
     auto name = ask_for_name(this, is_device);
     if (!name || !is_object(this))      // the project may be closed while the dialog is open

@@ -1,8 +1,7 @@
-// Consolidating a project: its patchers and texts are closed meanwhile, and opened again from where their files lie then.
+// Consolidating a project: its patchers are closed meanwhile, and opened again from where their files lie then.
 #include "docs/project_files/consolidation.h"
 
 #include <kiv/dialogs.h>
-#include <kiv/texteditor.h>
 #include <kiv/translation.h>
 
 #include <algorithm>
@@ -25,44 +24,36 @@
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_change.h"
 
-namespace {
+using TextsOfItems = std::vector<std::pair<t_symbol*, t_jed*>>;      // with the items' names
 
-// The same with the windows in which the items' files are edited as text.
-bool close_texts(t_project* x, std::vector<t_symbol*>& closed)
+static TextsOfItems texts_of_items(t_project* x)
 {
-    for (auto& [name, text] : x->open_texts()) {
-        if (!is_object(text))
-            continue;
-        text->close_window();
-        if (is_object(text) || !is_object(x))
-            return false;
-        closed.push_back(name);
-    }
-    return true;
+    TextsOfItems texts;
+    FilesOfProject files(x);
+    for (auto* text : all_texts())
+        if (auto* item = files.item_of(text->file_to_save()->name))
+            texts.emplace_back(item, text);
+    return texts;
 }
 
-void open_text(t_project* x, t_symbol* name)
+// An item may have got a file of its own in the place of one from elsewhere, or given that up.
+static void show_present_files(t_project* x, const TextsOfItems& texts)
 {
-    auto* item = x->find_item(name->name);
-    if (auto file = item ? x->locate(item) : std::nullopt)
-        jed_openfile(file->name.c_str(), file->path);
-}
-
+    for (auto& [name, text] : texts)
+        if (auto* item = x->find_item(name->name))
+            if (auto file = x->locate(item))
+                text->follow_file(file->name.c_str(), file->path);
 }
 
 // Of files that can't be found, so that the user knows what isn't there. One line names many.
 void t_project::tell_of_missing(const t_projectitem* known)
 {
-    constexpr int most_names = 20;
-    std::string names;
-    int count = 0;
+    std::set<std::string> names;
     for (auto* item : m_items.all())
-        if (item->is_missing && item->is_explicit && item != known && count++ < most_names)
-            names += (names.empty() ? "" : ", ") + std::string(item->name->name);
-    if (count > most_names)
-        names += " and " + std::to_string(count - most_names) + " more";
-    if (count > 0)
-        post_warn("The project '%s' lists files that can't be found: %s", m_name->name, names.c_str());
+        if (item->is_missing && item->is_explicit && item != known)
+            names.insert(item->name->name);
+    if (!names.empty())
+        post_warn("The project '%s' lists files that can't be found: %s", m_name->name, listed_names(names).c_str());
 }
 
 ConsolidationPlan t_project::plan_consolidation(Consolidation aim, std::optional<FileNames> may_go)
@@ -129,10 +120,13 @@ bool t_project::consolidate(Consolidation aim)
     else if (has_display() && !ask_what_may_go(aim, may_go))
         return false;
     WindowChange change;
-    std::vector<t_symbol*> closed, closed_texts;
+    std::vector<t_symbol*> closed;
     bool is_done = false;
-    if (close_patchers(closed) && close_texts(this, closed_texts)) {
+    bool is_edited = m_use != ProjectUse::COPY;
+    if (close_patchers(closed) && (!is_edited || offer_to_save_texts(this))) {
+        auto texts = is_edited ? texts_of_items(this) : TextsOfItems();
         is_done = carry_out(aim, std::move(may_go));
+        show_present_files(this, texts);
         keep_organized(Organizing::ITEMS);
         update_path_ids();
     }
@@ -140,8 +134,6 @@ bool t_project::consolidate(Consolidation aim)
         return false;
     for (auto* name : closed)
         open_item_later(name);
-    for (auto* name : closed_texts)
-        open_text(this, name);
     refresh();
     return is_done;
 }

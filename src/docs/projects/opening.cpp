@@ -1,12 +1,14 @@
 #include "docs/projects/opening.h"
 
 #include <kiv/binbuf.h>
+#include <kiv/dialogs.h>
 #include <kiv/filedialog.h>
 #include <kiv/post.h>
 #include <kiv/texteditor.h>
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "app/lifecycle/waiting.h"
@@ -15,6 +17,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "core/text/translation.h"
 #include "docs/project_files/folder_rules.h"
 #include "docs/project_files/lookup.h"
 #include "files/formats/file_formats.h"
@@ -228,27 +231,47 @@ static void open_named_item(t_project* x, t_symbol* name)
 
 void t_project::open_item_later(t_symbol* name) { later<open_named_item>(this, name); }
 
-std::vector<t_jed*> texts_of_file(const std::string& full_name)
+FilesOfProject::FilesOfProject(t_project* x)
+    : m_folder(real_name(full_name_in(x->project_folder(), "")))
 {
-    std::vector<t_jed*> texts;
-    for (auto* window : all_windows()) {
-        if (!is_object(window) || !object_classname_compare(window->owner, sym::jed))
-            continue;
-        auto* text = static_cast<t_jed*>(window->owner);
-        if (!text->owner && text->path < 0 && real_name(full_name_in(text->path, text->filename->name)) == real_name(full_name))
-            texts.push_back(text);
-    }
-    return texts;
+    for (auto* item : x->items().all())
+        if (auto file = x->locate(item))
+            m_items.emplace(real_name(full_name_in(file->path, file->name)), item->name);
 }
 
-std::vector<std::pair<t_symbol*, t_jed*>> t_project::open_texts()
+bool FilesOfProject::contains(const char* full_name) const
 {
-    std::vector<std::pair<t_symbol*, t_jed*>> open;
-    for (auto* item : m_items.all())
-        if (auto file = locate(item))
-            for (auto* text : texts_of_file(full_name_in(file->path, file->name)))
-                open.emplace_back(item->name, text);
-    return open;
+    return item_of(full_name) || (is_full_name(full_name) && is_in_folder(m_folder, real_name(full_name)));
+}
+
+t_symbol* FilesOfProject::item_of(const char* full_name) const
+{
+    auto found = is_full_name(full_name) ? m_items.find(real_name(full_name)) : m_items.end();
+    return found == m_items.end() ? nullptr : found->second;
+}
+
+std::string listed_names(const std::set<std::string>& names)
+{
+    constexpr size_t most_names = 20;
+    std::string list;
+    for (auto& name : std::views::take(names, most_names))
+        list += (list.empty() ? "" : ", ") + name;
+    return names.size() > most_names ? list + " and " + std::to_string(names.size() - most_names) + " more" : list;
+}
+
+bool offer_to_save_texts(t_project* x)
+{
+    FilesOfProject files(x);
+    for (auto* text : all_texts()) {
+        if (!is_object(text) || !text->dirty || !files.contains(text->file_to_save()->name))
+            continue;
+        constexpr int32_t save_it = 1, cancel = 3;
+        std::string name(last_component(text->file_to_save()->name));
+        int32_t answer = wind_advise(text->wind, translated_format("Save changes to %s first?"), name.c_str());
+        if (answer == cancel || (answer == save_it && is_object(text) && text->wind->save() != 0))
+            return false;
+    }
+    return is_object(x);
 }
 
 // ---- files that the user chooses ------------------------------------------------------------------------------------

@@ -11,18 +11,15 @@
 #include "docs/project_files/lookup.h"
 #include "docs/project_files/moved_files.h"
 #include "docs/project_files/own_folders.h"
-#include "docs/project_files/safe_files.h"
 #include "docs/project_files/search_entries.h"
 #include "docs/project_files/tidying.h"
 #include "docs/project_files/users_folders.h"
-#include "docs/projects/opening.h"
 #include "docs/projects/project.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 #include "system/events/event_context.h"
-#include "ui/editor/text_editor.h"
 
 namespace {
 
@@ -64,20 +61,6 @@ bool t_project::has_lost_link(bool is_asked_for)
     return !link.empty();
 }
 
-// Open texts go along with their files, or they would be saved to the old place.
-static std::vector<const ListedFile*> carry_out_with_texts(Tidying& tidying)
-{
-    std::vector<std::pair<t_jed*, std::string>> texts;
-    for (auto* file : tidying.plan().moves)
-        for (auto* text : texts_of_file(file->full_name()))
-            texts.emplace_back(text, tidying.new_name(*file));
-    auto gone = tidying.carry_out();
-    for (auto& [text, name] : texts)
-        if (FilePlace place; is_plain_file(name) && place_of(name, place))
-            text->set_file(place.name.c_str(), place.path);
-    return gone;
-}
-
 void t_project::tell_of_namesakes(const std::vector<const ListedFile*>& namesakes)
 {
     for (auto* file : namesakes)
@@ -94,15 +77,19 @@ bool t_project::organize(Organizing which)
     OwnChanges changes(this);
     rebuild_search();
     Tidying tidying(files(), project_folder(), which);
-    if (!tidying.plan().moves.empty() && has_lost_link(false))
+    if (tidying.plan().moves.empty()) {
+        tell_of_namesakes(tidying.plan().namesakes);
         return false;
-    auto gone = carry_out_with_texts(tidying);
+    }
+    if (has_lost_link(false))
+        return false;
+    MovedFiles moved;
+    auto gone = tidying.carry_out();
     tell_of_namesakes(tidying.plan().namesakes);
     if (gone.empty())
         return false;
-    MovedFiles moved;
     for (auto* file : gone)
-        moved.add(tidying.new_name(*file));
+        moved.add(file->full_name(), tidying.new_name(*file));
     moved.tell();
     rebuild_search();
     for (auto* file : gone)

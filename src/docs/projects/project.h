@@ -24,7 +24,6 @@
 #include "docs/projects/window.h"
 
 struct ListedFile;
-struct t_jed;
 enum class Consolidation;
 class ConsolidationPlan;
 using FileNames = std::unordered_set<std::string>;
@@ -132,7 +131,6 @@ public:
     // Closes the patchers of all items and notes their names, so that they can be opened again. False when the user keeps one open, or when
     // the project has gone.
     bool close_patchers(std::vector<t_symbol*>& closed);
-    std::vector<std::pair<t_symbol*, t_jed*>> open_texts();      // the text windows of all items' files, with the items' names
 
     // Makes the patcher the item's open one: it belongs to the project and keeps it alive.
     void adopt_patcher(t_projectitem* item, t_object* patcher);

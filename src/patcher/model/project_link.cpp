@@ -23,7 +23,7 @@ void find_file_again(t_jpatcher* p)
     t_pathid path = 0;
     if (p->vol < 0 && put_name(name, p->filename->name) && !path_fileexists(name, t_pathid(p->vol))
         && locatefile_extended(name, &path, nullptr, nullptr, 0) == 0)
-        p->set_file(name, path, 0);
+        jpatcher_followfile(p, name, path);
 }
 
 }
@@ -68,6 +68,15 @@ void jpatcher_writeproject(t_jpatcher* p, t_dictionary* d)
     t_object *project = jpatcher_getproject(p), *embedded = nullptr;
     if (project && object_obex_lookup(p, sym::embedproject, &embedded) == 0 && embedded == project)
         dictionary_appenddictionary(d, sym::project, to_project::serialize(project));
+}
+
+void jpatcher_followfile(t_jpatcher* p, const char* name, t_pathid path)
+{
+    t_symbol* date = nullptr;
+    object_obex_lookup(p, sym::modificationdate, &date);
+    p->set_file(name, path, 0);
+    if (date)
+        object_obex_storeflags(p, sym::modificationdate, date, OBJPTR_DATA);
 }
 
 void jpatcher_updatepathids(t_jpatcher* p)

@@ -3,6 +3,7 @@
 
 #include <kiv/dictionary.h>
 #include <kiv/jpatcher.h>
+#include <kiv/path.h>
 
 t_object* jpatcher_getproject(t_jpatcher* p);      // for any thread
 void jpatcher_setproject(t_jpatcher* p, t_object* project);
@@ -12,6 +13,9 @@ void jpatcher_forgetproject(t_object* project);      // in every patcher that ha
 void jpatcher_embedproject(t_jpatcher* p, t_object* project);
 void jpatcher_readproject(t_jpatcher* p, t_dictionary* d);
 void jpatcher_writeproject(t_jpatcher* p, t_dictionary* d);
+
+// The patcher's file was moved. It is still the one from which the patcher comes, with the date that it had then.
+void jpatcher_followfile(t_jpatcher* p, const char* name, t_pathid path);
 
 // Looks for the files of the patcher's abstractions again, which may have been moved, and has its boxes do so for theirs.
 void jpatcher_updatepathids(t_jpatcher* p);

@@ -3,7 +3,6 @@
 #include <kiv/fileformat.h>
 #include <kiv/texteditor.h>
 #include <kiv/window.h>
-#include <unistd.h>
 
 #include <cstring>
 #include <string>
@@ -13,7 +12,6 @@
 #include "core/object/watching.h"
 #include "files/formats/file_formats.h"
 #include "files/markup/json.h"
-#include "files/paths/names.h"
 #include "graphics/drawing/convert.h"
 #include "objects/common/to_text_window.h"
 #include "patcher/document/references.h"
@@ -57,25 +55,10 @@ void forget_changes(t_jpatcher* document)
 
 // The owner of the text, which is saved as a patcher. It goes with its window.
 struct PatcherText : kiv::Object {
-    explicit PatcherText(t_jpatcher* p)
-        : file(*p->savefilepath->name ? p->savefilepath : p->filepath)
-    {
-        watch(this, patcher, p);
-    }
+    explicit PatcherText(t_jpatcher* p) { watch(this, patcher, p); }
     void closed() { watch(this, patcher, nullptr); }
     void notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, patcher); }
 
-    // Where the user kept it last. At first beside the other files of its song, and by its own name, or neither would find the other.
-    void place(char* name, t_pathid* folder)
-    {
-        t_pathid path = 0;
-        char name_in_folder[name_size] = "";
-        if (path_frompathname(file->name, &path, name_in_folder) != 0 || path >= 0
-            || access(openable_folder_of(file->name).c_str(), W_OK) != 0)
-            return;
-        *folder = path;
-        put_name(name, name_in_folder);
-    }
     // Nothing is lost with the patcher then, unless it or the text has changed meanwhile.
     void keep(const juce::String& saved, t_symbol* kept_as)
     {
@@ -105,7 +88,6 @@ struct PatcherText : kiv::Object {
     }
 
     t_jpatcher* patcher = nullptr;      // null when it has closed
-    t_symbol* const file;               // its full name, or empty
 };
 
 }
@@ -119,6 +101,8 @@ void show_patcher_text(t_jpatcher* p)
     auto* editor = static_cast<t_jed*>(jed_new(owner, 0));
     if (!editor)
         return;
+    // Where the user kept it last. At first beside the other files of its song, and by its own name, or neither would find the other.
+    editor->proposed_file = *p->savefilepath->name ? p->savefilepath : p->filepath;
     object_attr_setsym(editor, sym::title, jwind_nextuntitled());
     editor->reset_text(text);
     editor->record().markChanged();
@@ -131,7 +115,6 @@ void patcher_text_initclass()
         .raw<&PatcherText::notify>("notify")
         .on<&PatcherText::closed_with>(to_text_owner::edclose)
         .on<&PatcherText::syntax>(to_text_owner::getsyntax)
-        .on<&PatcherText::place>(to_shown::getfolderpath)
         .on<&PatcherText::extension>(to_shown::getdefext)
         .on<&PatcherText::type>(to_shown::getdeftype)
         .on<&PatcherText::types>(to_shown::gettypelist);

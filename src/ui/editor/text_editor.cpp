@@ -8,6 +8,7 @@
 #include <kiv/post.h>
 #include <kiv/preferences.h>
 #include <kiv/texteditor.h>
+#include <unistd.h>
 
 #include "app/menus/to_command_target.h"
 #include "app/services/to_shown.h"
@@ -16,6 +17,7 @@
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/text/font.h"
@@ -81,6 +83,15 @@ void t_jed::closed()
 }
 
 void t_jed::notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, owner); }
+
+std::vector<t_jed*> all_texts()
+{
+    std::vector<t_jed*> texts;
+    for (auto* window : all_windows())
+        if (object_classname_compare(window->owner, sym::jed))
+            texts.push_back(static_cast<t_jed*>(window->owner));
+    return texts;
+}
 
 // ---- the window --------------------------------------------------------------------------------------------------------------
 
@@ -161,6 +172,14 @@ void t_jed::set_file(const char* name, t_pathid folder)
     object_attr_setsym(this, sym::title, filename);
 }
 
+void t_jed::follow_file(const char* name, t_pathid folder)
+{
+    if (*filename->name)
+        set_file(name, folder);
+    else
+        proposed_file = gensym(full_name_in(folder, name).c_str());
+}
+
 t_symbol* t_jed::full_name() const
 {
     char name[name_size];
@@ -176,7 +195,18 @@ int32_t t_jed::get_default_extension(char* extension)
     return 0;
 }
 
-void t_jed::get_default_place(char* name, t_pathid* folder) { to_shown::getfolderpath(owner, name, folder); }
+void t_jed::get_default_place(char* name, t_pathid* folder)
+{
+    t_pathid path = 0;
+    char name_in_folder[name_size] = "";
+    if (!*proposed_file->name)
+        return to_shown::getfolderpath(owner, name, folder);
+    if (path_frompathname(proposed_file->name, &path, name_in_folder) != 0 || path >= 0
+        || access(openable_folder_of(proposed_file->name).c_str(), W_OK) != 0)
+        return;
+    *folder = path;
+    put_name(name, name_in_folder);
+}
 
 int32_t t_jed::get_default_type(uint32_t* type)
 {

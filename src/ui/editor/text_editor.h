@@ -29,7 +29,9 @@ struct t_jed : kiv::Object {
     JedCodeEditorComponent& editor() { return record().editor(); }
 
     void set_file(const char* name, t_pathid folder);
-    t_symbol* full_name() const;      // of its file, or empty
+    void follow_file(const char* name, t_pathid folder);      // its file, or the proposed one, was moved
+    t_symbol* full_name() const;                              // of its file, or empty
+    t_symbol* file_to_save() const { return *filename->name ? full_name() : proposed_file; }
     void reset_text(const juce::String& text) { record().reset(text); }
     void update_syntax();      // makes the components again when it has changed
     t_symbol* current_syntax();
@@ -47,6 +49,7 @@ struct t_jed : kiv::Object {
     t_jwind* wind = nullptr;
     std::unique_ptr<JedFrameComponent> frame;
     t_symbol* filename = sym::empty;
+    t_symbol* proposed_file = sym::empty;      // the full name that a text without a file is offered
     t_symbol* title = sym::empty;
     t_symbol* syntax = sym::empty;
     t_symbol* fontname;      // with size and face, the font last applied; the attributes of these names belong to the class
@@ -106,6 +109,8 @@ private:
 
     std::vector<t_dictionary*> m_errors;
 };
+
+std::vector<t_jed*> all_texts();      // a copy, since windows come and go
 
 // Adds the editor's commands to its class. Each command is offered to the owner first.
 void jed_addcommands(t_class* c);
