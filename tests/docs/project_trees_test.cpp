@@ -59,6 +59,14 @@ protected:
     bool chance(int percent) { return int(m_random() % 100) < percent; }
     const std::string& any_of(const Lines& lines) { return lines[m_random() % lines.size()]; }
 
+    // A link's slashes part the words of its message.
+    static std::string in_link(std::string name)
+    {
+        if (auto slash = name.find('/'); slash != name.npos)
+            name.replace(slash, 1, "%252F");
+        return name;
+    }
+
     std::string any_contents(const std::string& name)
     {
         auto mark = chance(20) ? "same" : std::to_string(++m_mark);
@@ -67,7 +75,8 @@ protected:
                 { "mark " + mark, "read " + any_of(wanted), "read " + any_of(wanted),
                     chance(15) ? "readfolder " + any_of(read_folders) : "nothing" });
         if (name.ends_with(".html"))
-            return "<img src=cover.png> " + mark + (chance(50) ? "<a href=\"kivmessage:read/" + any_of(wanted) + "\">" : "");
+            return "<img src=cover.png> " + mark
+                + (chance(50) ? "<a href=\"kivmessage:read/" + in_link(any_of(wanted)) + "\">" : "");
         if (name.ends_with(".json"))
             return R"({"mark": ")" + mark + R"(", "sounds": ["read )" + any_of(wanted) + "\"]}";
         return name.ends_with(".txt") && chance(50) ? "1 \"read " + any_of(wanted) + "\"; " + mark : mark;
@@ -171,7 +180,7 @@ protected:
     void add_named(t_project* x, t_jpatcher* patcher, const std::string& key, const std::string text, Files& meanings)
     {
         for (auto& name : wanted)
-            if (text.find("read " + name + '"') != text.npos || text.find("read/" + name + '"') != text.npos)
+            if (text.find("read " + name + '"') != text.npos || text.find("read/" + in_link(name) + '"') != text.npos)
                 if (auto named = found(patcher, name, name == "second" ? Types(patcher_types) : Types()); !named.empty())
                     add_meanings(x, patcher, key + '/' + name, named, meanings);
         for (auto& name : read_folders)
