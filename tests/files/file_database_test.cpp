@@ -237,7 +237,15 @@ TEST_F(UserFiles, AreChosenInDialogs)
         chosen = choice;
         return !choice.empty();
     };
+    tree.write("evening/song.kivpat", "");
+    choice = tree.name + "/evening/song.kivpat";
+    dialog_setkey(kiv::file_type("msav"));
+    EXPECT_EQ(saveasdialog_extended(name, &path, &type, types, 2), 0);
+    asked.clear();
+
+    // The first dialog of its kind begins where a document was saved last, and then each kind keeps its own folder.
     choice = tree.name + "/written.json";
+    path = 0;
     saveas_promptset("Save it");
     dialog_setkey(kiv::file_type("mine"));
     EXPECT_EQ(saveasdialog_extended(name, &path, &type, types, 2), 0);
@@ -249,7 +257,7 @@ TEST_F(UserFiles, AreChosenInDialogs)
     suppresses_dialogs = 1;
     EXPECT_EQ(open_dialog(name, &path, &type, types, 2), 1);
     suppresses_dialogs = 0;
-    EXPECT_EQ(asked, (std::vector<std::string> { "Save it||new.txt", "|" + tree.name + "|" }));
+    EXPECT_EQ(asked, (std::vector<std::string> { "Save it|" + tree.name + "/evening|song.kivpat", "|" + tree.name + "|" }));
 
     tree.write("chosen/x", "");
     choice = tree.name + "/chosen";

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr const char* file_name = "kivdialogpaths.txt";
+constexpr uint32_t saved_documents = kiv::file_type("msav");
 
 std::map<uint32_t, std::string> remembered;      // folders, by key
 
@@ -32,6 +33,15 @@ uint32_t usual_key(const FileQuestion& question)
     return question.types.empty() ? kiv::file_type("file") : question.types[0];
 }
 
+// The first dialog of its kind begins where a document was saved last, and so does one whose folder has gone.
+std::string usual_folder(uint32_t key)
+{
+    for (uint32_t known : { key, saved_documents })
+        if (auto found = remembered.find(known); found != remembered.end() && is_folder(found->second))
+            return found->second;
+    return {};
+}
+
 bool ask(FileQuestion question, FilePlace& place)
 {
     auto given = std::exchange(next, {});
@@ -41,8 +51,8 @@ bool ask(FileQuestion question, FilePlace& place)
     uint32_t key = given.key ? given.key : usual_key(question);
     if (given.folder != 0)
         question.folder = full_name_in(given.folder, "");
-    else if (auto found = remembered.find(key); found != remembered.end() && question.folder.empty())
-        question.folder = found->second;
+    else if (question.folder.empty())
+        question.folder = usual_folder(key);
     std::string choice;
     if (!file_hooks.ask_for_file(question, choice) || !place_of(choice, place))
         return false;
