@@ -1,5 +1,4 @@
-// The layer for authors of boxes with an appearance of their own, on top of box.h. A whole example, which also needs
-// patcherview.h:
+// The layer for authors of boxes with an appearance of their own, on top of box.h. A whole one, which also needs patcherview.h:
 //
 //     class Lamp : public kiv::Box {
 //     public:
@@ -39,6 +38,7 @@
 //
 // The pointer arrives as "mousedown", "mousedrag", "mouseup", "mousemove", "mouseenter", "mouseleave" and "mousedoubleclick". All
 // of them are registered with raw and have the same arguments, as in void press(void* view, t_pt place, int32_t modifiers).
+// A click that changes what documents keep must call jpatcher_dirty_propagate(patcher), or the document closes without a question.
 // Others that a box may answer, registered with raw as well:
 //
 //     bool key(void* view, int32_t code, int32_t modifiers, int32_t character)      and "keyup": whether it has used the key. Needs

@@ -53,8 +53,8 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
       </head>
       <body>
         <div class="bar">
-          <a href="../../vignettes/intro/docintro.kivvig.xml">Home</a>
-          <a href="../../tutorials/kiv-tut/kivindex.kivtut.xml">Tutorials and Objects</a>
+          <a href="kiv:showdoc/docintro.kivvig.xml">Home</a>
+          <a href="kiv:showdoc/kivindex.kivtut.xml">Tutorials and Objects</a>
           <form id="search">
             <input id="query" type="search" placeholder="Search Documentation" aria-label="Search Documentation"/>
           </form>
@@ -199,18 +199,11 @@ tests/docs/pages_test.cpp holds the pages against the classes, and prints each m
   </xsl:template>
 
   <xsl:template match="object">
-    <a class="object" href="../../refpages/kiv-ref/{(@page | text())[1]}.kivref.xml"><xsl:value-of select="."/></a>
+    <a class="object" href="kiv:showdoc/{(@page | text())[1]}.kivref.xml"><xsl:value-of select="."/></a>
   </xsl:template>
 
   <xsl:template match="link[@page]">
-    <xsl:variable name="folder">
-      <xsl:choose>
-        <xsl:when test="contains(@page, '.kivref.')">refpages/kiv-ref</xsl:when>
-        <xsl:when test="contains(@page, '.kivtut.')">tutorials/kiv-tut</xsl:when>
-        <xsl:otherwise>vignettes/intro</xsl:otherwise>
-      </xsl:choose>
-    </xsl:variable>
-    <a href="../../{$folder}/{@page}"><xsl:apply-templates/></a>
+    <a href="kiv:showdoc/{@page}"><xsl:apply-templates/></a>
   </xsl:template>
 
   <xsl:template match="link[@patcher]">

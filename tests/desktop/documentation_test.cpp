@@ -1,4 +1,6 @@
 // The documentation as a newcomer meets it, and the reference bar and help overlay that a code generator's plug-in brings out.
+#include <filesystem>
+
 #include "desktop/desktop.h"
 
 using namespace desktop;
@@ -159,6 +161,19 @@ TEST_F(Documentation, OpensItsOwnPatchers)
     click(docs.at(100, 140));
     program.wait_for_line("Hello world");
     EXPECT_EQ(program.console().find("stranger"), std::string::npos);
+}
+
+TEST_F(Documentation, APackagesPageLeadsToTheProgramsOwn)
+{
+    const std::string docs_folder = "Documents/Kiv/Packages/mes boîtes/docs/";
+    program.home.write(docs_folder + "refpages/mine/lune.kivref.xml", R"(<?xml version="1.0" encoding="UTF-8"?>
+        <?xml-stylesheet type="text/xsl" href="../../_vandrel_common.xsl"?><vandrelobject name="lune"/>)");
+    for (std::string name : { "_vandrel_common.xsl", "_vandrel_common.css" })
+        std::filesystem::copy(in_source_folder("resources/docs/" + name), program.home.path(docs_folder + name));
+    program.start({ program.home.write("notes.txt", "read me") });
+    program.send("kiv showdoc lune.kivref.xml;");
+    click(page("lune").at(46, 47));      // "Home"
+    page("Welcome to Kiv");
 }
 
 TEST_F(Documentation, TutorialsStandInTheOrderOfTheirNumbers)
