@@ -198,7 +198,7 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
 // What is opened runs only if its name may be a program's. The patchers in boxes were chosen by whoever typed their names.
 t_object* open_document(const File& file, std::span<const t_atom> arguments, bool shows_text)
 {
-    if (may_be_program(file.name))
+    if (may_be_program(file.name, file.type))
         return load(file, arguments, shows_text);
     path_setdefault(file.default_folder);
     if (shows_text && (file.type == file_type("JSON") || file.type == file_type("TEXT")))
@@ -312,7 +312,7 @@ t_object* nameload_unique_internal(
     }
     if (g_kiv_memislow || type == file_type("DwiX"))
         return nullptr;
-    if (!may_be_program(name)) {      // a patcher may have been told to load what the user chose
+    if (!may_be_program(name, type)) {      // a patcher may have been told to load what the user chose
         error("%s: the name isn't a patcher's", name);
         return nullptr;
     }
@@ -353,7 +353,7 @@ bool open_file_bytype(const char* name, t_pathid path)
     if (path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
         return path_extendedfileinfo(name, path, &info, nullptr, 0, 0) == 0 && !(info.flags & FILEINFO_FOLDER)
             && opened_notifyfile(name, path, info.type);
-    if (info.type == file_type("kivb") && !may_be_program(name))      // data that happens to begin like an old patcher
+    if (info.type == file_type("kivb") && !may_be_program(name, info.type))      // data that happens to begin like an old patcher
         return opened_notifyfile(name, path, info.type);
     switch (info.type) {
     case file_type("kv@c"): {

@@ -16,6 +16,7 @@
 #include "core/atoms/atom.h"
 #include "core/base/post.h"
 #include "core/text/lower_case.h"
+#include "core/text/one_line.h"
 #include "files/formats/collective.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -306,44 +307,52 @@ static bool is_capitalized(std::string_view word)
         && word.find_first_of("0123456789") == word.npos && !is_known_suffix(word);
 }
 
-// The name as people see it in a list of files: some other characters look like the blank, or like the dot before a suffix.
+static std::string_view first_word_of(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    return text.substr(0, text.find(' '));
+}
+
+static bool reads_like_suffix(std::string_view text)
+{
+    auto is_plain = [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+    return (!text.empty() && is_plain(text[0])) || is_known_suffix(first_word_of(text));
+}
+
+// The name as people see it in a list of files. The signs that are drawn like the full stop are those of Unicode's table of look-alikes,
+// and four of wide scripts. Where no plain letter follows, they mean what they mean in their own scripts.
 static std::string as_seen(std::string_view name)
 {
-    constexpr std::string_view blanks[] { "\u00a0", "\u2002", "\u2003", "\u2007", "\u2009", "\u200a", "\u202f", "\u3000" },
-        dots[] { "\u2024", "\u3002", "\ufe52", "\uff0e", "\uff61" };
-    std::string seen(name);
-    for (auto blank : blanks)
-        for (size_t place; (place = seen.find(blank)) != seen.npos;)
-            seen.replace(place, blank.size(), " ");
-    for (auto dot : dots)
-        if (size_t place = seen.rfind(dot); place != seen.npos) {
-            size_t start = std::min(seen.find_first_not_of(' ', place + dot.size()), seen.size());
-            if (is_known_suffix(std::string_view(seen).substr(start, seen.find(' ', start) - start)))
-                seen.replace(place, dot.size(), ".");
-        }
+    constexpr std::string_view signs[] { "\u0660", "\u06f0", "\u0701", "\u0702", "\u2024", "\ua4f8", "\ua60e", "\U00010a50",
+        "\U0001d16d", "\u3002", "\ufe52", "\uff0e", "\uff61" };
+    auto seen = on_one_line(name);
+    for (auto sign : signs)
+        for (size_t place = 0; (place = seen.find(sign, place)) != seen.npos; ++place)
+            if (reads_like_suffix(std::string_view(seen).substr(place + sign.size())))
+                seen.replace(place, sign.size(), ".");
     return seen;
 }
 
 // A number, or the words behind a full stop, are no suffix: "Study 1.2", "Op. 3 No. 1". What stands before them may have one, as in
-// "song.mp3 (1)". Blanks and dots at the end aren't seen in a list of files.
-static bool is_programs_name(std::string_view name)
+// "song.mp3 (1)". Blanks and dots at the end aren't seen in a list of files. A text holds messages, and no patcher.
+static bool is_programs_name(std::string_view name, uint32_t type)
 {
     name = name.substr(0, name.find_last_not_of(" .") + 1);
     auto suffix = suffix_of(name);
     if (suffix.empty())
         return true;
-    size_t start = suffix.find_first_not_of(' ', 1);
-    auto word = suffix.substr(start, suffix.find(' ', start) - start);
+    auto word = first_word_of(suffix.substr(1));
     bool is_number = word.find_first_not_of("0123456789") == word.npos;
-    if (is_number || (start > 1 && is_capitalized(word)))
-        return is_programs_name(name.substr(0, name.size() - suffix.size()));
-    return std::ranges::any_of(formats_of_suffix('.' + std::string(word)), is_of_programs);
+    if (is_number || (suffix[1] == ' ' && is_capitalized(word)))
+        return is_programs_name(name.substr(0, name.size() - suffix.size()), type);
+    return std::ranges::any_of(formats_of_suffix('.' + std::string(word)),
+        [=](auto* f) { return is_of_programs(f) && (f->type != kiv::file_type("TEXT") || type == f->type); });
 }
 
-bool may_be_program(std::string_view name)
+bool may_be_program(std::string_view name, uint32_t type)
 {
     constexpr std::string_view turns_letters_round = "\u202e";      // "gnp.kivpat" then reads "tapvik.png"
-    return name.find(turns_letters_round) == name.npos && is_programs_name(as_seen(name));
+    return name.find(turns_letters_round) == name.npos && is_programs_name(as_seen(name), type);
 }
 
 std::vector<uint32_t> typelist_make(int32_t kinds)

@@ -45,9 +45,10 @@ void sniffer_define(int32_t argc, const t_atom* argv);
 uint32_t type_of_file(const std::string& full_name, Types wanted, bool is_strict = false);
 uint32_t type_of_suffix(std::string_view suffix, Types wanted);      // 0 also for an unknown suffix
 
-// Whether a document of this name may be run when its contents look like a program's. Only a name without a suffix leaves that to
-// the contents: "photo.webp" and "data.json" are data whatever they hold. In "Study 1.2" the dot is a part of the name.
-bool may_be_program(std::string_view name);
+// Whether a document of this name may be run when its contents are a program of this type. Only a name without a suffix leaves that to
+// the contents: "photo.webp" and "data.json" are data whatever they hold, and "notes. Txt" holds messages or nothing that runs. In
+// "Study 1.2" the dot is a part of the name.
+bool may_be_program(std::string_view name, uint32_t type);
 
 // The types that belong to a set of kinds; bit 1 stands for patchers.
 std::vector<uint32_t> typelist_make(int32_t kinds);

@@ -76,8 +76,8 @@ int32_t filekind_forfile(const char* name, uint32_t type, t_symbol** kind) noexc
     auto rows = formats_of_suffix(suffix_of(name));
     if (rows.empty()) {
         rows = formats_of_type(type);
-        if (type == kiv::file_type("JSON") && !may_be_program(name))      // what the contents show is data, and no patcher
-            std::erase_if(rows, [](auto* f) { return may_be_program(f->suffix->name); });
+        if (type == kiv::file_type("JSON") && !may_be_program(name, type))      // what the contents show is data, and no patcher
+            std::erase_if(rows, [](auto* f) { return may_be_program(f->suffix->name, f->type); });
     }
     *kind = rows.empty() ? sym::file : rows.front()->kind;
     return rows.empty() ? -1 : 0;

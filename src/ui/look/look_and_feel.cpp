@@ -3,6 +3,7 @@
 #include <kiv/attribute.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/text/one_line.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
 #include "ui/input/pointer.h"
@@ -267,6 +268,29 @@ void KivLookAndFeel::drawListItemRow(const juce::Image& icon, Graphics& g, int w
         return;
     g.setFont(font.withStyle(Font::plain));
     drawTextFrom(g, " - " + description, 36 + bold.getStringWidth(name), width, height);
+}
+
+// Cuts a text in the middle when it is wider.
+static juce::String fitted(const juce::String& text, const juce::Font& font, int width)
+{
+    int full_width = font.getStringWidth(text);
+    if (full_width <= width)
+        return text;
+    auto cut = [&](int kept) { return text.substring(0, kept - kept / 3) + text_of("…") + text.getLastCharacters(kept / 3); };
+    int kept = text.length() * width / full_width;
+    while (kept > 0 && font.getStringWidth(cut(kept)) > width)
+        --kept;
+    return cut(kept);
+}
+
+void KivLookAndFeel::drawFileBrowserRow(Graphics& g, int width, int height, const juce::File& file, const String& name,
+    juce::Image* icon, const String& size, const String& time, bool is_folder, bool is_selected, int row,
+    juce::DirectoryContentsDisplayComponent& list)
+{
+    constexpr int icon_width = 32, narrow = 450;      // only wider lists show sizes and times, beside the names of files
+    int name_end = width > narrow && !is_folder ? width * 7 / 10 : width;
+    auto shown = fitted(text_of(on_one_line(name.toStdString())), Font(float(height) * 0.7f), name_end - icon_width);
+    LookAndFeel_V1::drawFileBrowserRow(g, width, height, file, shown, icon, size, time, is_folder, is_selected, row, list);
 }
 
 void KivLookAndFeel::drawBarBackground(Graphics& g, int width, int height, bool is_vertical, bool is_active)

@@ -64,6 +64,11 @@ public:
     void drawResizableWindowBorder(
         Graphics& g, int width, int height, const juce::BorderSize<int>& border, juce::ResizableWindow& window) override;
 
+    // A list of files shows each name on one line and with its end, since that tells what kind of file it is.
+    void drawFileBrowserRow(Graphics& g, int width, int height, const juce::File& file, const String& name, juce::Image* icon,
+        const String& size, const String& time, bool is_folder, bool is_selected, int row,
+        juce::DirectoryContentsDisplayComponent& list) override;
+
     juce::MouseCursor getMouseCursorFor(juce::Component& component) override;
 
     // ---- popup menus
