@@ -1,6 +1,7 @@
 // What a project does to the disk. Whatever that is, every content is still there afterwards, and nothing outside has changed.
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
+#include <kiv/loader.h>
 #include <kiv/texteditor.h>
 
 #include <sched.h>
@@ -701,6 +702,22 @@ TEST_F(ProjectFolder, TakesAlongItsPatchersAndTheirTexts)
         to_shown::getfolderpath(unsaved, proposed, &proposed_folder);
         EXPECT_EQ(full_name_in(proposed_folder, proposed), place);
     }
+}
+
+TEST_F(ProjectFolder, GoesOnInAnItemsLocalCopyAndOthersDoNot)
+{
+    write({ { "shared/stimme.kivpat", patcher_needing({}) }, { "Song/main.kivpat", patcher_needing({}, { "stimme" }) },
+        { "Other/main.kivpat", patcher_needing({}, { "stimme" }) } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "~stimme.kivpat" }));
+    auto* other = static_cast<t_jpatcher*>(onecopy_fileload("main.kivpat", tree.path("Other")));
+    auto file_of_stimme_in = [](t_object* p) {
+        return static_cast<t_jpatcher*>(object_of(static_cast<t_jpatcher*>(p)->boxes()[0]))->filepath->name;
+    };
+    jed_openfile("stimme.kivpat", tree.path("shared"));
+    x->make_local_copy(x->find_item("stimme.kivpat"));
+    EXPECT_EQ(all_texts()[0]->full_name()->name, in_tree("Song/patchers/stimme.kivpat"));
+    EXPECT_EQ(file_of_stimme_in(x->find_item("main.kivpat")->open_patcher), in_tree("Song/patchers/stimme.kivpat"));
+    EXPECT_EQ(file_of_stimme_in(other), in_tree("shared/stimme.kivpat"));
 }
 
 TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)

@@ -277,7 +277,7 @@ private:
     std::string m_usual_data_folder;
 };
 
-// Other folders come with other seeds: build/tests --gtest_filter=ProjectTrees.*/0 --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=40
+// Other folders come with other seeds: build/tests --gtest_filter=ProjectTrees.*/0 --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=30
 TEST_P(ProjectTrees, KeepStandingForTheSameFiles)
 {
     fs::create_directories(in_tree("archives"));

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -21,29 +23,7 @@
 #include "files/paths/path_table.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"
-#include "ui/editor/text_editor.h"
 #include "ui/windows/window_change.h"
-
-using TextsOfItems = std::vector<std::pair<t_symbol*, t_jed*>>;      // with the items' names
-
-static TextsOfItems texts_of_items(t_project* x)
-{
-    TextsOfItems texts;
-    FilesOfProject files(x);
-    for (auto* text : all_texts())
-        if (auto* item = files.item_of(text->file_to_save()->name))
-            texts.emplace_back(item, text);
-    return texts;
-}
-
-// An item may have got a file of its own in the place of one from elsewhere, or given that up.
-static void show_present_files(t_project* x, const TextsOfItems& texts)
-{
-    for (auto& [name, text] : texts)
-        if (auto* item = x->find_item(name->name))
-            if (auto file = x->locate(item))
-                text->follow_file(file->name.c_str(), file->path);
-}
 
 // Of files that can't be found, so that the user knows what isn't there. One line names many.
 void t_project::tell_of_missing(const t_projectitem* known)
@@ -124,9 +104,11 @@ bool t_project::consolidate(Consolidation aim)
     bool is_done = false;
     bool is_edited = m_use != ProjectUse::COPY;
     if (close_patchers(closed) && (!is_edited || offer_to_save_texts(this))) {
-        auto texts = is_edited ? texts_of_items(this) : TextsOfItems();
+        std::optional<OpenItems> open;
+        if (is_edited)
+            open.emplace(this);
         is_done = carry_out(aim, std::move(may_go));
-        show_present_files(this, texts);
+        open.reset();
         keep_organized(Organizing::ITEMS);
         update_path_ids();
     }

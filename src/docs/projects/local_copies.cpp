@@ -8,6 +8,7 @@
 #include "docs/project_files/lookup.h"
 #include "docs/project_files/own_folders.h"
 #include "docs/project_files/safe_files.h"
+#include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
 #include "files/paths/names.h"
@@ -129,6 +130,7 @@ void t_project::make_local_copy(t_projectitem* item)
     auto file = item->path == embedded_path ? std::nullopt : locate(item);
     if (!file)
         return;
+    OpenItems open(this);
     t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path);
     if (folder == 0)
         return;

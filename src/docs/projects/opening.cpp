@@ -250,6 +250,39 @@ t_symbol* FilesOfProject::item_of(const char* full_name) const
     return found == m_items.end() ? nullptr : found->second;
 }
 
+OpenItems::OpenItems(t_project* x)
+    : m_project(x)
+{
+    FilesOfProject files(x);
+    for (auto* text : all_texts())
+        if (auto* item = files.item_of(text->file_to_save()->name))
+            m_texts.emplace_back(item, text);
+    auto visit = [](t_jpatcher* p, void* data) {
+        auto& [open, files] = *static_cast<std::pair<OpenItems*, FilesOfProject&>*>(data);
+        auto* item =
+            jpatcher_getproject(jpatcher_get_toppatcher(p)) == open->m_project ? files.item_of(p->filepath->name) : nullptr;
+        if (item)
+            open->m_patchers.emplace_back(item, p);
+        return 0;
+    };
+    std::pair<OpenItems*, FilesOfProject&> search(this, files);
+    patcher_eachdo(visit, &search);
+}
+
+OpenItems::~OpenItems()
+{
+    auto file_of = [this](t_symbol* name) {
+        auto* item = m_project->find_item(name->name);
+        return item ? m_project->locate(item) : std::nullopt;
+    };
+    for (auto& [name, text] : m_texts)
+        if (auto file = file_of(name))
+            text->follow_file(file->name.c_str(), file->path);
+    for (auto& [name, p] : m_patchers)
+        if (auto file = file_of(name); file && full_name_in(file->path, file->name) != p->filepath->name)
+            p->set_file(file->name.c_str(), file->path, 0);      // with the date of the copy
+}
+
 std::string listed_names(const std::set<std::string>& names)
 {
     constexpr size_t most_names = 20;

@@ -4,8 +4,12 @@
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 #include "docs/projects/project.h"
+
+struct t_jed;
 
 bool is_empty_file(const FoundFile& file);      // as that of a new patcher, since the program writes no documents
 
@@ -21,6 +25,21 @@ public:
 private:
     std::string m_folder;
     std::unordered_map<std::string, t_symbol*> m_items;      // by the real names of their files
+};
+
+// While one lives, an item may get a file of its own in the place of one from elsewhere, or give that up. At the end its texts, and the
+// project's patchers that come from it, belong to the file that the project then uses. That has to say the same.
+class OpenItems {
+public:
+    explicit OpenItems(t_project* x);
+    ~OpenItems();
+    OpenItems(const OpenItems&) = delete;
+    OpenItems& operator=(const OpenItems&) = delete;
+
+private:
+    t_project* m_project;
+    std::vector<std::pair<t_symbol*, t_jed*>> m_texts;      // with the items' names
+    std::vector<std::pair<t_symbol*, t_jpatcher*>> m_patchers;
 };
 
 std::string listed_names(const std::set<std::string>& names);      // the first twenty, and how many more there are
