@@ -171,3 +171,48 @@ TEST_F(Keeping, WhatIsKeptAgainGoesWhereItWasKeptLast)
     EXPECT_NE(program.home.read("Mes œuvres/mine1.kivpat").find("toggle"), std::string::npos);
     EXPECT_EQ(program.home.read("Mes œuvres/song.kivpat"), original);
 }
+
+// What a clock changes is no edit.
+TEST_F(Keeping, ASongThatPlaysOnIsKeptAsItWasShown)
+{
+    auto song = open(R"("locked": 0, )",
+        R"({"box": {"kivclass": "newobj", "text": "receive note", "patching_rect": [20, 60, 100, 22], "id": "heard"}},
+        {"box": {"kivclass": "message", "text": "first", "patching_rect": [20, 100, 100, 22], "id": "played"}}
+        ], "lines": [{"patchline": {"source": ["heard", 0], "destination": ["played", 0]}})");
+    move(song.at(50, 300));
+    type("i");
+    auto text = text_of(song);
+    program.send("note set second;");
+    auto kept = save(text);
+    EXPECT_NE(kept.find("first"), kept.npos);
+    wait_for("the star to go", [&] { return song.title() == "song"; });
+    song.close();
+    program.wait_for_end();
+}
+
+// One question is about all boxes of a file, and "Cancel" leaves them all.
+TEST_F(Keeping, TheChangesInManyPanelsAreAskedAboutOnce)
+{
+    program.home.write("Mes œuvres/panel.kivpat",
+        R"({"patcher": {"boxes": [{"box": {"kivclass": "preset", "patching_rect": [0, 0, 100, 40]}},
+            {"box": {"kivclass": "slider", "patching_rect": [0, 50, 20, 50]}}]}})");
+    std::string panels;
+    constexpr int count = 3, height = 60;
+    for (int i = 0; i < count; ++i)
+        panels += std::string(i > 0 ? "," : "")
+            + R"({"box": {"kivclass": "bpatcher", "name": "panel.kivpat", "patching_rect": [20, )"
+            + std::to_string(20 + i * height) + ", 200, 50]}}";
+    auto song = open(R"("locked": 1, )", panels);
+    for (int i = 0; i < count; ++i)
+        click(song.at(27, 24 + 27 + i * height), "shift");
+    song.close();
+    auto panel = program.window("panel");
+    auto question = dialog_of(panel);
+    key("Escape");
+    wait_until_gone(question);
+    song.close();
+    question = dialog_of(panel);
+    EXPECT_EQ(windows().size(), 3u);
+    click(question.at(184, -27));      // "Close"
+    program.wait_for_end();
+}

@@ -27,6 +27,7 @@
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
 #include "patcher/box/box.h"
+#include "patcher/model/unsaved.h"
 #include "patcherview/view/patcher_text.h"
 #include "ui/editor/text_editor.h"
 
@@ -681,14 +682,12 @@ TEST_F(ProjectFolder, TakesAlongItsPatchersAndTheirTexts)
         EXPECT_EQ(patcher()->savefilepath->name, in_tree(folder + '/' + name));
         show_patcher_text(patcher());
         auto* unsaved = all_texts()[0];
-        t_symbol *date = nullptr, *present_date = nullptr;
-        object_obex_lookup(patcher(), sym::modificationdate, &date);
+        write({ { folder + '/' + name, patcher_needing({}, { "voice", "voice" }) } });      // by another program
 
         if (folder == "Tidied") {
             EXPECT_TRUE(x->organize(Organizing::ITEMS));
             EXPECT_EQ(patcher()->savefilepath->name, place);
-            object_obex_lookup(patcher(), sym::modificationdate, &present_date);
-            EXPECT_EQ(present_date, date) << "nobody would hear that the file has changed since";
+            EXPECT_TRUE(has_changed_file(patcher())) << "nobody would hear of it";
         } else {
             EXPECT_TRUE(x->consolidate(Consolidation::LOCAL));
             settle();

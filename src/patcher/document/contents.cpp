@@ -23,6 +23,7 @@
 #include "patcher/document/references.h"
 #include "patcher/document/saved_attributes.h"
 #include "patcher/model/loadbang_queue.h"
+#include "patcher/model/unsaved.h"
 #include "system/events/later.h"
 
 namespace {
@@ -196,16 +197,9 @@ static t_dictionary* as_contents(t_object* contents)
 
 static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
 {
-    t_symbol* value = nullptr;
+    t_symbol* value = sym::empty;
     dictionary_getsym(d, key, &value);
-    return value ? value : sym::empty;
-}
-
-static t_symbol* date_of_file(t_jpatcher* p)      // when it was loaded
-{
-    t_symbol* date = nullptr;
-    object_obex_lookup(p, sym::modificationdate, &date);
-    return date ? date : sym::empty;
+    return value;
 }
 
 static bool was_edited(t_dictionary* contents)
@@ -224,7 +218,8 @@ static t_object* contents_of_patcher(t_jpatcher* p)
         dictionary_appenddictionary(d, sym::patcher, document_of(p));
         dictionary_appendlong(d, sym::is_edited, p->dirty || p->was_restored);
         dictionary_appendsym(d, sym::filepath, p->filepath);
-        dictionary_appendsym(d, sym::modificationdate, date_of_file(p));
+        dictionary_appendsym(d, sym::savefilepath, p->savefilepath);
+        dictionary_appenddictionary(d, sym::modificationdate, dictionary_clone(known_dates(p)));
     }
     auto* boxes = dictionary_new();
     for (auto* b : p->boxes())
@@ -246,10 +241,13 @@ void bring_back_boxes(t_jpatcher* p, t_object* contents)
 {
     auto* d = as_contents(contents);
     auto* document = dictionary_in(d, sym::patcher);
-    auto* date = symbol_in(d, sym::modificationdate);
+    auto* dates = dictionary_in(d, sym::modificationdate);
     bool is_edited = was_edited(d);
-    if (!document || has_its_boxes_back(p) || (!is_edited && date != date_of_file(p)))
+    bool is_same_file = symbol_in(dates, sym::filepath) == symbol_in(known_dates(p), sym::filepath);
+    if (!document || has_its_boxes_back(p) || (!is_edited && !is_same_file))
         return;
+    p->savefilepath = symbol_in(d, sym::savefilepath);
+    set_known_dates(p, dates);      // it knows its files as they were then
     object_obex_storeflags(p, sym::contents, contents, OBJPTR_DATA);
     if (OwnedDictionary present(document_of(p)); !say_the_same(present.get(), document)) {
         ContentsToCome held(contents);

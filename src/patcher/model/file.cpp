@@ -3,8 +3,8 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/messages/outlet.h"
-#include "files/paths/path_table.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/unsaved.h"
 
 void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
 {
@@ -17,9 +17,7 @@ void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
     char full_name[2048] = "";
     if (path_topathname(static_cast<t_pathid>(path), filename->name, full_name) == 0)
         filepath = gensym(full_name);
-    int64_t time = 0;
-    file_time(full_name_in(static_cast<t_pathid>(path), filename->name), time);
-    object_obex_storeflags(this, sym::modificationdate, gensym(std::to_string(time).c_str()), OBJPTR_DATA);
+    note_date(this, sym::filepath);
     jpatcher_patchernotify(this, sym::filepath);
     jpatcher_patchernotify(this, sym::title);
 }

@@ -11,6 +11,7 @@
 #include "patcher/box/box.h"
 #include "patcher/hooks.h"
 #include "patcher/model/to_project.h"
+#include "patcher/model/unsaved.h"
 
 namespace {
 
@@ -72,11 +73,9 @@ void jpatcher_writeproject(t_jpatcher* p, t_dictionary* d)
 
 void jpatcher_followfile(t_jpatcher* p, const char* name, t_pathid path)
 {
-    t_symbol* date = nullptr;
-    object_obex_lookup(p, sym::modificationdate, &date);
+    OwnedDictionary dates(dictionary_clone(known_dates(p)));
     p->set_file(name, path, 0);
-    if (date)
-        object_obex_storeflags(p, sym::modificationdate, date, OBJPTR_DATA);
+    set_known_dates(p, dates.get());
 }
 
 void jpatcher_updatepathids(t_jpatcher* p)

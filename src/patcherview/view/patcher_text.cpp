@@ -9,6 +9,7 @@
 
 #include "app/services/to_shown.h"
 #include "core/atoms/known_symbols.h"
+#include "core/attributes/access.h"
 #include "core/object/watching.h"
 #include "files/formats/file_formats.h"
 #include "files/markup/json.h"
@@ -16,6 +17,7 @@
 #include "objects/common/to_text_window.h"
 #include "patcher/document/references.h"
 #include "patcher/model/patcher.h"
+#include "patcher/model/unsaved.h"
 #include "patcherview/patcherview.h"
 #include "ui/editor/text_editor.h"
 
@@ -55,17 +57,25 @@ void forget_changes(t_jpatcher* document)
 
 // The owner of the text, which is saved as a patcher. It goes with its window.
 struct PatcherText : kiv::Object {
-    explicit PatcherText(t_jpatcher* p) { watch(this, patcher, p); }
+    PatcherText(t_jpatcher* p, const juce::String& text)
+        : shown(text)
+    {
+        watch(this, patcher, p);
+    }
     void closed() { watch(this, patcher, nullptr); }
-    void notify(t_symbol*, t_symbol* message, void* sender, void*) { forget_freed(message, sender, patcher); }
+    void notify(t_symbol*, t_symbol* message, void* sender, void* data)
+    {
+        forget_freed(message, sender, patcher);
+        is_outdated |= patcher && changed_attribute(message, data) == sym::dirty && patcher->dirty;      // as each edit marks it
+    }
 
-    // Nothing is lost with the patcher then, unless it or the text has changed meanwhile.
+    // Nothing is lost with the patcher then, unless somebody has edited it or the text meanwhile. What it plays is no edit.
     void keep(const juce::String& saved, t_symbol* kept_as)
     {
         if (!patcher)
             return;
-        patcher->savefilepath = kept_as;
-        if (saved == text_of_document(patcher))
+        text_saved_as(patcher, kept_as);
+        if (saved == shown && !is_outdated)
             forget_changes(patcher);
     }
     void closed_with(t_handle, int32_t, t_object*) { object_free(this); }
@@ -88,6 +98,8 @@ struct PatcherText : kiv::Object {
     }
 
     t_jpatcher* patcher = nullptr;      // null when it has closed
+    const juce::String shown;
+    bool is_outdated = false;      // the patcher has been edited since it was shown
 };
 
 }
@@ -97,7 +109,7 @@ void show_patcher_text(t_jpatcher* p)
     auto text = text_of_document(p);
     if (text.isEmpty())
         return;
-    auto* owner = kiv::make<PatcherText>(p);
+    auto* owner = kiv::make<PatcherText>(p, text);
     auto* editor = static_cast<t_jed*>(jed_new(owner, 0));
     if (!editor)
         return;

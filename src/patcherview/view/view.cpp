@@ -26,6 +26,7 @@
 #include "graphics/images/surface.h"
 #include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
+#include "patcher/model/unsaved.h"
 #include "patcherview/bars/tabs.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/companions/companions.h"
@@ -320,13 +321,19 @@ bool t_patcherview::gives_up_changes()
     if (name.empty())
         name = object_attr_getsym(this, sym::title)->name;
     char question[1200];
-    sprintf_tr(question, "Close %s and lose its changes?", name.substr(0, 1000).c_str());
+    name.resize(std::min<size_t>(name.size(), 1000));
+    if (auto others = changed_without_window(patcher); others.empty())
+        sprintf_tr(question, "Close %s and lose its changes?", name.c_str());
+    else
+        sprintf_tr(question, "Close %s and lose the changes in %d boxes?", name.c_str(), int32_t(others.size() + 1));
+    std::string explanation = str_tr("Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it "
+                                     "there, under a name that ends in "
+                                     ".kivpat.");
+    if (has_changed_file(patcher))
+        explanation += std::string("\n\n")
+            + str_tr("Its file has changed since it was opened here: save the text under another name, or that change is lost.");
     constexpr int32_t show_text = 1, close_it = 2;
-    int32_t answer = advise_explain(question,
-        str_tr(
-            "Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it there, under a name that "
-            "ends in .kivpat."),
-        str_tr("Show Text"), str_tr("Close"),
+    int32_t answer = advise_explain(question, explanation.c_str(), str_tr("Show Text"), str_tr("Close"),
         has_display() ? str_tr("Cancel") : nullptr);      // where nobody can choose, it closes
     if (answer == show_text && is_object(this)) {
         remember_rect();

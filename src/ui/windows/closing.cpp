@@ -17,7 +17,7 @@
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/display.h"
-#include "patcher/model/patcher.h"
+#include "patcher/model/unsaved.h"
 #include "system/events/event_context.h"
 #include "system/events/later.h"
 #include "ui/dialogs/dialogs.h"
@@ -131,8 +131,14 @@ t_jwind::Closing t_jwind::settle_changes()
 
 t_jwind::Closing t_jwind::give_up_changes(Closing closing)
 {
-    if (is_object(owner))
+    if (is_object(owner)) {
+        auto* patcher = object_attr_getobj(owner, sym::patcher);
+        m_given_up_with =
+            is_patcher(patcher) ? changed_without_window(static_cast<t_jpatcher*>(patcher)) : std::vector<t_jpatcher*>();
+        for (auto* p : m_given_up_with)
+            jpatcher_set_dirty(p, 0);
         object_attr_setchar(owner, sym::dirty, 0);
+    }
     return give_up(closing);
 }
 
@@ -144,8 +150,12 @@ t_jwind::Closing t_jwind::give_up(Closing closing)
 
 void t_jwind::return_own_changes()
 {
-    if (std::exchange(m_given_up, Closing::UNASKED) != Closing::UNASKED && is_object(owner))
-        object_attr_setchar(owner, sym::dirty, 1);
+    if (std::exchange(m_given_up, Closing::UNASKED) == Closing::UNASKED || !is_object(owner))
+        return;
+    object_attr_setchar(owner, sym::dirty, 1);
+    for (auto* p : std::exchange(m_given_up_with, {}))
+        if (is_object(p))
+            jpatcher_set_dirty(p, 1);
 }
 
 // A document stays open after all, with the changes that the user had given up in it and within.
@@ -182,18 +192,25 @@ bool t_jwind::may_close_with_document(Windows& closing)
     return !m_is_asked_about && settle_changes() != Closing::REFUSED;
 }
 
-// Changed documents that are seen only in a panel, or were brought back by Undo, get windows, so that the user is asked about them.
+// Changed documents that are seen only in a panel, or were brought back by Undo, get a window for each file, so that the user is asked about
+// them.
 static void show_changed_documents(t_jpatcher* around)
 {
-    std::vector<t_jpatcher*> changed;
-    auto visit = [](t_jpatcher* p, void* changed) -> t_word {
-        if (p->dirty && p->filepath != sym::empty && p->window_view_count() == 0)
-            static_cast<std::vector<t_jpatcher*>*>(changed)->push_back(p);
+    std::vector<t_jpatcher*> changed;      // one of each file, if possible one with a window
+    auto visit = [](t_jpatcher* p, void* data) -> t_word {
+        if (!p->dirty || p->filepath == sym::empty)
+            return 0;
+        auto& changed = *static_cast<std::vector<t_jpatcher*>*>(data);
+        auto known = std::ranges::find(changed, p->filepath, &t_jpatcher::filepath);
+        if (known == changed.end())
+            changed.push_back(p);
+        else if (p->window_view_count() > 0)
+            *known = p;
         return 0;
     };
     around->traverse(visit, &changed);
     for (auto* p : changed)
-        if (t_atom patcher = as_atom(static_cast<t_object*>(p)); is_object(p))
+        if (t_atom patcher = as_atom(static_cast<t_object*>(p)); is_object(p) && p->window_view_count() == 0)
             object_new_typed(sym::nobox, sym::patcherview, 1, &patcher);
 }
 

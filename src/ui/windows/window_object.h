@@ -130,9 +130,10 @@ private:
     int32_t reply_visible_rect(t_symbol* word, int32_t, t_atom*);
     int32_t reply_rect(t_symbol* word, t_symbol* attribute);
 
-    bool m_is_asked_about = false;              // a question about its document is open, so it can't be closed
-    Closing m_given_up = Closing::UNASKED;      // how it closes without its changes, unless another window refuses
-    uint32_t m_given_up_for = 0;                // the closing that asked: another one asks for itself
+    bool m_is_asked_about = false;                        // a question about its document is open, so it can't be closed
+    Closing m_given_up = Closing::UNASKED;                // how it closes without its changes, unless another window refuses
+    uint32_t m_given_up_for = 0;                          // the closing that asked: another one asks for itself
+    std::vector<struct t_jpatcher*> m_given_up_with;      // whose changes the same question was about
     kiv::QueueElement m_repaint { this, kiv::method<&t_jwind::repaint> };
     kiv::QueueElement m_update { this, kiv::method<&t_jwind::update> };      // after changes on other threads
 };
