@@ -306,6 +306,6 @@ TEST_P(ProjectTrees, KeepStandingForTheSameFiles)
 }
 
 // With these seeds, a folder once stayed untidied though the rest of it could be.
-INSTANTIATE_TEST_SUITE_P(, ProjectTrees, testing::Values(1, 42, 106, 149));
+INSTANTIATE_TEST_SUITE_P(, ProjectTrees, testing::Values(1, 42, 106, 149, 70044));
 
 }

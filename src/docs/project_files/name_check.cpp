@@ -272,7 +272,7 @@ const Place& NameCheck::place_of_folder(t_pathid folder)
 
 const Asker& NameCheck::asker_at(const Surroundings& place)
 {
-    auto [known, is_new] = m_askers.try_emplace(place);
+    auto [known, is_new] = m_askers.try_emplace({ place.folders, place.document });
     if (is_new) {
         std::vector<Place> around;
         for (t_pathid folder : place.all_folders())

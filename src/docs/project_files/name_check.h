@@ -114,7 +114,7 @@ private:
     std::unordered_map<std::string, bool> m_foreign_patchers, m_foreign_texts;
     std::unordered_map<t_pathid, Names> m_beside;
     std::unordered_map<t_pathid, Place> m_places;
-    std::map<Surroundings, Asker> m_askers;
+    std::map<std::pair<std::vector<t_pathid>, t_pathid>, Asker> m_askers;      // by all their folders: another plan may need each
     std::map<std::pair<std::string, std::string>, bool> m_equal;
     std::unordered_set<std::string> m_named_folders;
     bool m_is_endless = false;      // the patchers stand in each other in too many ways
