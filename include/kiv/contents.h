@@ -40,6 +40,10 @@ int32_t box_comes_back(void) noexcept;
 int32_t return_number(void) noexcept;
 int32_t contents_around_start(void) noexcept;
 
+// The same: x is about to replace what others have. Undo of the present edit, and Redo, send "swap" to the object that is answered here. It
+// puts that back, and answers another with what was there. Without an edit nobody asks.
+void keep_replaced_contents(t_object* x, t_object* (*replaced)(t_object* x)) noexcept;
+
 KIV_END
 
 namespace kiv {
@@ -99,7 +103,7 @@ public:
         return int64_t(bytes_of(m_value));
     }
 
-private:
+protected:
     std::remove_cvref_t<std::invoke_result_t<decltype(Get), T*>> m_value;
 };
 

@@ -15,6 +15,9 @@
 //
 //     kiv::keep_shared_contents<s_all, &Notes::notes, &Notes::set_notes>(c);
 //
+// A new box that brings something of its own to the name, such as a file that it reads, says so just before: s_all.will_replace(this).
+// Undo of the edit that makes it then gives all of the name what they had.
+//
 // Boxes may get their names on any thread. The rest is for the main thread.
 #pragma once
 
@@ -39,6 +42,8 @@ template<class Value> struct KeptByName {
 
 template<class T> class Namesakes {
 public:
+    using Box = T;
+
     void add(T* x, t_symbol* name)
     {
         std::lock_guard lock(m_lock);
@@ -58,6 +63,15 @@ public:
         auto* found = find(name, but);
         return found ? found->box : nullptr;
     }
+    std::vector<T*> all(t_symbol* name) const      // the newest last
+    {
+        std::lock_guard lock(m_lock);
+        std::vector<T*> boxes;
+        for (auto& entry : m_all)
+            if (entry.name == name && name != sym::empty)
+                boxes.push_back(entry.box);
+        return boxes;
+    }
 
     // What the name stood for has gone with the box that kept it, and the others begin anew.
     void begin_anew(t_symbol* name)
@@ -68,7 +82,21 @@ public:
                 entry.kept.reset();
     }
 
+    void will_replace(T* x) const
+    {
+        if (replaced && newest(name_of(x), x))
+            keep_replaced_contents(x, replaced);
+    }
+
     // ---- what keep_shared_contents asks -------------------------------------------------------------------------------
+    t_object* (*replaced)(t_object* x) = nullptr;      // what the name of x holds, to be swapped
+
+    t_symbol* name_of(const T* x) const
+    {
+        std::lock_guard lock(m_lock);
+        auto own = std::ranges::find(m_all, x, &Entry::box);
+        return own == m_all.end() ? sym::empty : own->name;
+    }
     template<class Value> std::shared_ptr<KeptByName<Value>> keep(const T* x, Value value)
     {
         using Kept = KeptByName<Value>;
@@ -156,10 +184,40 @@ template<auto& All, auto Get, auto Set, class T> struct SharedContents {
     static auto get(T* x) { return All.keep(x, std::invoke(Get, x)); }
     static void set(T* x, const decltype(get(nullptr))& former) { All.template take_back<Get, Set>(x, former); }
 };
+
+// What a name held before an edit gave it something else. Undo swaps the two, for all of the name, and so does Redo.
+template<auto& All, auto Get, auto Set, class T = std::remove_cvref_t<decltype(All)>::Box> class ReplacedContents
+    : public Contents<T, Get, Set> {
+public:
+    explicit ReplacedContents(T* x)
+        : Contents<T, Get, Set>(x)
+        , m_name(All.name_of(x))
+    {
+    }
+    static t_object* of(t_object* x) { return make<ReplacedContents>(static_cast<T*>(x)); }
+    t_object* swap()      // null when nobody has the name any more
+    {
+        auto* x = All.newest(m_name);
+        auto* present = x ? of(x) : nullptr;
+        if (x)
+            std::invoke(Set, x, std::as_const(this->m_value));
+        return present;
+    }
+
+private:
+    t_symbol* m_name;
+};
+
 template<auto& All, auto Get, auto Set, class T> void keep_shared_contents(Members<T>& c)
 {
     using Shared = SharedContents<All, Get, Set, T>;
+    using Replaced = ReplacedContents<All, Get, Set>;
     add_contents<&Shared::get, &Shared::set>(c);
+    auto name = std::string(class_nameget(c.get())->name) + " replaced contents";
+    Class<Replaced>(name.c_str(), sym::nobox)
+        .template raw<&Replaced::swap>("swap")
+        .template raw<&Replaced::size>("getcontentsize");
+    All.replaced = Replaced::of;
 }
 
 }

@@ -149,9 +149,12 @@ TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 140");
 
-    // The next song brings its own.
+    // The same file isn't given to the name again, and the next song brings its own.
     object_free(object_box(text));
-    EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 100");
+    EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 140");
+    files.write("next/song.json", R"({"tempo": 90})");
+    object_free(object_box("dict contents.shared " + files.name + "/next/song.json"));
+    EXPECT_EQ(ask(second, "get tempo"), "[1] tempo 90");
 
     // Once all have gone, the name begins anew. What was made of it since stays, too.
     edit("removeobjects", patcher->boxes()[0]->id, patcher->boxes()[1]->id, patcher->boxes()[2]->id);
@@ -219,6 +222,73 @@ TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
         remove(patcher->boxes()[0]);
         posted();
     }
+}
+
+// Who brings the same finds what is stored. Who brings something else takes it back with Undo.
+TEST_F(Contents, OfANameComeBackWhenAnEditReplacesThem)
+{
+    auto song = [](const std::string& boxes) { return R"({"patcher": {"boxes": [)" + boxes + "]}}"; };
+    auto dict = [](const std::string& text, const std::string& more = "") {
+        return R"({"box": {"kivclass": "newobj", "text": "dict )" + text + "\"" + more + "}}";
+    };
+    auto embedded = [](int tempo) { return R"(, "data": {"tempo": )" + std::to_string(tempo) + "}"; };
+    files.write("set.json", R"({"tempo": 100})");
+    files.write("other.json", R"({"tempo": 90})");
+    files.write("contents.voice.kivpat", song(dict("contents.once set.json")));
+    files.write("contents.saved.kivpat", song(dict("contents.once set.json", embedded(80))));
+    files.write("elsewhere/set.json", R"({"tempo": 70})");
+    path_setdefault(files.path(""));
+    auto make = [&](const std::string& text) {
+        auto* d = dictionary_sprintf("@kivclass newobj");
+        dictionary_appendstring(d, sym::text, text.c_str());
+        return jpatchercontroller_createobject(controller, d, 0);
+    };
+    auto* far = object_box("dict contents.once");      // in the same song, and never edited
+    auto* level = object_box("value contents.level");
+    const struct {
+        std::vector<std::string> texts;      // typed into one box
+        std::string tempo;
+        std::string level = "12";
+    } cases[] = {
+        { { "dict contents.once set.json" }, "140" },
+        { { "dict contents.once set.json", "dict contents.once set.json @embed 1" }, "140" },
+        { { "contents.voice 1", "contents.voice 2" }, "140" },
+        { { "dict contents.once " + files.name + "/set.json" }, "140" },
+        { { "dict contents.once other.json" }, "90" },
+        { { "dict contents.once set.json", "dict contents.once other.json" }, "90" },
+        { { "dict contents.once elsewhere/set.json" }, "70" },
+        { { "dict contents.once missing.json" }, "140" },
+        { { "contents.saved 1" }, "80" },
+        { { "contents.saved 1", "contents.saved 2" }, "140" },
+        { { "value contents.level 5" }, "140", "5" },
+        { { "value contents.level", "value contents.level 5" }, "140", "5" },
+    };
+    object_box("dict contents.once set.json");
+    for (auto& [texts, tempo, number] : cases) {
+        SCOPED_TRACE(texts.back());
+        auto expect = [&](const std::string& tempo, const std::string& number) {
+            EXPECT_EQ(ask(far, "get tempo"), "[1] tempo " + tempo);
+            EXPECT_EQ(ask(level, "bang"), "[0] " + number);
+        };
+        t_jbox* b = nullptr;
+        for (auto& text : texts) {
+            ask(far, "set tempo 140");
+            ask(level, "12");
+            b ? type(b, text.c_str()) : void(b = make(text));
+        }
+        posted();      // that a file is missing
+        expect(tempo, number);
+        for (int round = 0; round < 2; ++round) {
+            EXPECT_EQ(controller->undo(), 0);
+            expect("140", "12");
+            EXPECT_EQ(controller->redo(), 0);
+            expect(tempo, number);
+        }
+        for (size_t i = 0; i < texts.size(); ++i)
+            EXPECT_EQ(controller->undo(), 0);
+        expect("140", "12");
+    }
+    path_setdefault(0);
 }
 
 // Its loadbang fills the menu, and sets the level, the coll and whatever hears the abstraction.

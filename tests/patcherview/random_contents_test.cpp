@@ -33,7 +33,12 @@ constexpr Kind kinds[] {
     { "p inner", "", "" },
     { "ccoll random.coll", "", "" },
     { "pp inner", "", "" },
+    { "dict random.dict random.one.json", "get tempo", "set tempo " },
+    { "dict random.dict random.two.json", "get tempo", "set tempo " },
+    { "value random.value 5", "bang", "" },
+    { "random.song", "", "" },
 };
+constexpr size_t bring_nothing = std::size(kinds) - 4;      // to names that others have
 
 class RandomContents : public EditedPatcherTest {
 protected:
@@ -47,6 +52,13 @@ protected:
             {"box": {"kivclass": "message", "text": "clear", "id": "clear"}}],
             "lines": [{"patchline": {"source": ["start", 0], "destination": ["clear", 0]}},
             {"patchline": {"source": ["clear", 0], "destination": ["notes", 0]}}]}})");
+        // It brings something to names that others have.
+        files.write("random.song.kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "dict random.dict random.two.json", "id": "file"}},
+            {"box": {"kivclass": "newobj", "text": "dict random.dict", "id": "own", "data": {"tempo": 3}}},
+            {"box": {"kivclass": "newobj", "text": "value random.value 4", "id": "value"}}]}})");
+        files.write("random.one.json", R"({"tempo": 1})");
+        files.write("random.two.json", R"({"tempo": 2})");
         path_setdefault(files.path(""));
         other = t_jpatcher::create({});
         for (auto& kind : kinds)
@@ -97,7 +109,7 @@ protected:
             if (is_patcher(b->object)) {
                 auto* inner = static_cast<t_jpatcher*>(b->object);
                 if (inner->box_count() == (inner->is_abstraction ? 3 : 0)) {
-                    newobject_fromboxtext(kinds[below(std::size(kinds))].text, inner);
+                    newobject_fromboxtext(kinds[below(bring_nothing)].text, inner);      // which is no edit
                     inner->dirty = 1;
                     posted();
                 }
@@ -106,6 +118,16 @@ protected:
                 ask(b, kind->messages + std::to_string(++number % 100 + 1));
             }
         }
+    }
+
+    // What is no edit, and goes on from there.
+    void play(t_jpatcher* p)
+    {
+        for (auto* b : p->boxes())
+            if (is_patcher(b->object))
+                play(static_cast<t_jpatcher*>(b->object));
+            else if (auto* kind = kind_of(b); kind && below(2))
+                ask(b, kind->messages + std::to_string(++number % 100 + 1));
     }
 
     void send(const char* selector, std::vector<t_atom> atoms)
@@ -124,12 +146,15 @@ protected:
         edited = controller_of(p);
         auto boxes = p->boxes();
         auto* text = kinds[below(std::size(kinds))].text;
-        if (boxes.empty() || below(3) == 0) {
+        auto new_box = [&] {
             auto* d = dictionary_new();
             dictionary_appendsym(d, gensym("kivclass"), sym::newobj);
             dictionary_appendsym(d, gensym("text"), gensym(text));
             story += std::string("create ") + text + "; ";
-            jpatchercontroller_createobject(edited, d, 0);
+            return d;
+        };
+        if (boxes.empty() || below(3) == 0) {
+            jpatchercontroller_createobject(edited, new_box(), 0);
             return;
         }
         std::vector<t_atom> some;
@@ -137,12 +162,19 @@ protected:
             if (below(3) == 0)
                 some.push_back(as_atom(static_cast<t_object*>(b)));
         auto* any = boxes[below(boxes.size())];
-        switch (below(7)) {
+        switch (below(8)) {
         case 0: return send("removeobjects", some);
         case 1: return send("duplicate", some);
         case 2: return send("cut", some);
         case 3: send("copy", some); [[fallthrough]];
         case 4: return send("paste", {});
+        case 5: {      // as one does by dropping another on it
+            auto* d = new_box();
+            auto atoms = atoms_of(static_cast<t_object*>(d), static_cast<t_object*>(any));
+            edited->replace(sym::replace, atoms);
+            object_free(d);
+            return;
+        }
         default:
             if (any->textfield)
                 send("entertext", { as_atom(static_cast<t_object*>(any)), as_atom(0), as_atom(gensym(text)) });
@@ -205,6 +237,8 @@ TEST_F(RandomContents, GoBackAndForthWithTheirBoxes)
     for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         random.seed(seed);
+        play(patcher);
+        play(other);
         states = { state() };
         steps.clear();
         for (int i = 0; i < 30 && !HasFailure(); ++i) {

@@ -20,22 +20,12 @@
 #include "core/object/object_range.h"
 #include "objects/dict/dict.h"
 
-static t_linklist* all_dicts()
-{
-    static t_linklist* list = [] {
-        auto* list = linklist_new();
-        linklist_flags(list, OBJPTR_KEEP);
-        return list;
-    }();
-    return list;
-}
-
 // ---- life --------------------------------------------------------------------------------------------------------
 void t_dict::begin(kiv::Atoms arguments)
 {
     auto leading = arguments.first(attr_args_offset(static_cast<int32_t>(arguments.size()), arguments.data()));
-    auto* entries = sym::hash_D->thing;
-    auto* saved = object_classname_compare(entries, sym::dictionary) ? reinterpret_cast<t_dictionary*>(entries) : nullptr;
+    auto* around = sym::hash_D->thing;
+    auto* saved = object_classname_compare(around, sym::dictionary) ? reinterpret_cast<t_dictionary*>(around) : nullptr;
     t_symbol* chosen = leading.empty() ? sym::empty : atom_getsym(&leading[0]);
     t_object* box = nullptr;
     bool is_saved = object_obex_lookup(this, sym::hash_B, &box) == 0;      // else it belongs to the object in the box
@@ -45,20 +35,41 @@ void t_dict::begin(kiv::Atoms arguments)
     if (!m_dictionary)
         set_name(chosen);
 
-    // A copy brings nothing over what is stored under the name. It reads no file either when others have emptied that, or it was empty itself.
-    auto* data = dictionary_in(saved, sym::data);
-    bool takes_entries = !box_comes_back() && (!box_is_copy() || dictionary_getentrycount(reference().get()) == 0);
-    if (data && takes_entries)
-        dictionary_clone_to_existing(data, reference().get());
-    if (leading.size() > 1 && takes_entries && (!box_is_copy() || (!data && !namesakes.newest(name(), this))))
-        read(atom_getsym(&leading[1]));
-    linklist_append(all_dicts(), this);
+    auto* entries = dictionary_in(saved, sym::data);
+    m_saved_entries = entries ? std::hash<std::string>()(json_of(entries)) | 1 : 0;
+    m_file = leading.size() > 1 ? atom_getsym(&leading[1]) : sym::empty;
+    if ((!entries && leading.size() < 2) || !brings_entries())
+        return;
+    if (entries)
+        replace_entries(entries);
+    else
+        read(m_file);
+}
+
+// A copy brings nothing over what is stored under the name. It reads no file either when others have emptied that, or it was empty itself.
+bool t_dict::brings_entries()
+{
+    if (box_comes_back())
+        return false;
+    auto others = namesakes.all(name());
+    std::erase(others, this);
+    if (box_is_copy())
+        return dictionary_getentrycount(reference().get()) == 0 && (m_saved_entries || others.empty());
+    if (m_saved_entries)
+        return std::ranges::find(others, m_saved_entries, &t_dict::m_saved_entries) == others.end();
+    auto place = place_of_file();
+    return place.empty() || std::ranges::find(others, place, &t_dict::place_of_file) == others.end();
+}
+
+void t_dict::replace_entries(t_dictionary* d)
+{
+    namesakes.will_replace(this);
+    dictionary_clone_to_existing(d, reference().get());
 }
 
 void t_dict::closed()
 {
     m_writes.finish();
-    linklist_chuckobject(all_dicts(), this);
     free_proxies(this);
     end_editing();
     take(nullptr, name());
@@ -106,19 +117,18 @@ void t_dict::set_name(t_symbol* new_name)
     take(std::move(shared), new_name);
 }
 
-std::vector<t_dict*> t_dict::all_of_this_name() const
-{
-    std::vector<t_dict*> found;
-    for (auto* x : elements<t_dict>(all_dicts()))
-        if (x->name() == name())
-            found.push_back(x);
-    return found;
-}
-
 t_dict::Entries t_dict::entries()
 {
     take_typed_text();
     return { OwnedDictionary(dictionary_clone(reference().get())) };
+}
+
+// Nobody hears of it but those that show the dictionary.
+void t_dict::set_entries(const Entries& former)
+{
+    auto d = reference();
+    dictionary_clone_to_existing(former.copy.get(), d.get());
+    object_notify(d.get(), sym::modified, nullptr);
 }
 
 static size_t size_of(t_dictionary* d)
@@ -258,7 +268,7 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
     object_notify(changed.get(), sym::modified, nullptr);
     if (auto own = reference(); own != changed)
         object_notify(own.get(), sym::modified, nullptr);
-    for (auto* x : all_of_this_name())
+    for (auto* x : namesakes.all(name()))
         object_notify(x, sym::modified, nullptr);
 }
 

@@ -20,8 +20,9 @@
 #include "core/containers/held_dictionary.h"
 
 struct t_dict : kiv::Object {
-    // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with the box
-    // or those of the file that the second argument names. A copy of a box leaves what is stored under the name.
+    // Sets the object up: the name from the leading arguments or a new one, then the attributes, then the contents saved with the box,
+    // or else those of the file that the second argument names. What the name was given before is left as it is stored now, and so is all
+    // that a copy of a box finds.
     void begin(kiv::Atoms arguments);
     void closed();
 
@@ -36,7 +37,7 @@ struct t_dict : kiv::Object {
         std::shared_ptr<t_dictionary> copy;
     };
     Entries entries();
-    void set_entries(const Entries& former) { dictionary_clone_to_existing(former.copy.get(), reference().get()); }
+    void set_entries(const Entries& former);
     static inline kiv::Namesakes<t_dict> namesakes;
 
     // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,
@@ -81,8 +82,10 @@ protected:
     void take_typed_text();
 
 private:
-    std::vector<t_dict*> all_of_this_name() const;
     void take(OwnedDictionary d, t_symbol* new_name);
+    bool brings_entries();
+    void replace_entries(t_dictionary* d);
+    std::string place_of_file();
     bool take_text(const std::string& text, char* reason);
     bool take_text_or_tell(const std::string& text);
     void mark_editor();
@@ -97,9 +100,13 @@ private:
     mutable CriticalRegion m_lock;      // for the two that change together
     t_symbol* m_name = nullptr;
     OwnedDictionary m_dictionary;
-    std::string m_settled_text;      // of the editor, as the dictionary has it or had it
+    t_symbol* m_file = sym::empty;      // that the box's text names
+    size_t m_saved_entries = 0;         // a hash of those that came with the box; 0 for none
+    std::string m_settled_text;         // of the editor, as the dictionary has it or had it
     kiv::HeldWrites<t_dict, OwnedDictionary> m_writes { this, &t_dict::write_named };
 };
+
+std::string json_of(t_dictionary* d);
 
 bool is_chosen(const t_symbol* name);      // not drawn for an object that got none
 

@@ -14,7 +14,7 @@
 #include "patcher/model/patcher.h"
 #include "system/events/later.h"
 
-static std::string json_of(t_dictionary* d)
+std::string json_of(t_dictionary* d)
 {
     t_handle bytes = nullptr;
     if (dictionary_serializeblob(d, &bytes) != 0 || !bytes)
@@ -57,7 +57,7 @@ void t_dict::editor_syntax(t_symbol** syntax, t_object*) { *syntax = sym::suffix
 // The contents of an embedded dictionary belong to the document, and so does what is typed into them.
 void t_dict::mark_documents()
 {
-    for (auto* x : all_of_this_name())
+    for (auto* x : namesakes.all(name()))
         if (t_jpatcher* patcher = nullptr;
             object_attr_getchar(x, sym::embed) && object_obex_lookup(x, sym::hash_P, &patcher) == 0)
             jpatcher_dirty_propagate(patcher);

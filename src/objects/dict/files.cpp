@@ -7,6 +7,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
 #include "core/containers/yaml_bridge.h"
+#include "core/messages/working_for.h"
 #include "core/object/object_range.h"
 #include "files/paths/names.h"
 #include "objects/dict/dict.h"
@@ -29,6 +30,24 @@ void dictfile_fixname(char* name, uint32_t* type)
 
 static void read_file_into(t_dict* x, t_symbol* file) { x->read(file); }
 
+static bool find_file(t_symbol* file, char* name, t_pathid& path, uint32_t& type)
+{
+    put_name(name, file->name);
+    dictfile_fixname(name, &type);
+    return locatefile_extended(name, &path, &type, nullptr, 0) == 0;
+}
+
+// Where the box finds the file of its text now, also in a collective: the folder's number and the file's own name. Empty when there is none.
+std::string t_dict::place_of_file()
+{
+    char name[name_size];
+    t_pathid path = 0;
+    uint32_t type = 0;
+    WorkingFor asker(this);
+    bool is_found = m_file != sym::empty && on_main_thread() && find_file(m_file, name, path, type);
+    return is_found ? std::to_string(path) + ' ' + name : "";
+}
+
 int32_t t_dict::read(t_symbol* file)
 {
     if (!on_main_thread()) {
@@ -41,13 +60,9 @@ int32_t t_dict::read(t_symbol* file)
     if (file == sym::empty) {
         if (int32_t result = open_dialog(name, &path, &type, nullptr, 0); result != 0 || !is_object(this))      // freed meanwhile
             return result != 0 ? result : -1;
-    } else {
-        put_name(name, file->name);
-        dictfile_fixname(name, &type);
-        if (locatefile_extended(name, &path, &type, nullptr, 0) != 0) {
-            object_error(this, "file not found: %s%s", file->name, kiv::hint_at_quotes(file->name));
-            return -1;
-        }
+    } else if (!find_file(file, name, path, type)) {
+        object_error(this, "file not found: %s%s", file->name, kiv::hint_at_quotes(file->name));
+        return -1;
     }
 
     t_dictionary* contents = nullptr;
@@ -56,7 +71,7 @@ int32_t t_dict::read(t_symbol* file)
         object_error(this, "cannot read dictionary: %d", result);
         return -1;
     }
-    dictionary_clone_to_existing(contents, reference().get());
+    replace_entries(contents);
     object_free(contents);
     notify_modified();
     return 0;

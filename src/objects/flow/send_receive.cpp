@@ -216,8 +216,10 @@ public:
     {
         bool is_alone = !s_all.newest(relay->name);
         s_all.add(this, relay->name);
-        if (!atoms.empty() && (is_alone || !box_is_copy()) && !box_comes_back())
-            store(atoms);
+        if (atoms.empty() || (box_is_copy() && !is_alone) || box_comes_back())
+            return;
+        s_all.will_replace(this);
+        store(atoms);
     }
     void closed()
     {

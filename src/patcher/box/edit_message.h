@@ -76,6 +76,9 @@ inline EditMessage setzorder(std::vector<t_atom> pairs) { return { sym::setzorde
 inline EditMessage newobjects(int32_t flags, ConstAtoms holders) { return { sym::newobjects, { as_atom(flags) }, holders }; }
 inline EditMessage removeobjects(std::vector<t_atom> boxes) { return { sym::removeobjects, std::move(boxes) }; }
 
+// What a name held before a new box brought something else (keep_replaced_contents). It changes places with what the name holds now.
+inline EditMessage swap(t_object* replaced) { return { sym::swap, { as_atom(replaced) } }; }
+
 // Dictionaries that hold a cord under "patchline". "box" names an inlet or outlet box whose cord lies in the patcher around.
 inline EditMessage newlines(std::vector<t_atom> holders) { return { sym::newlines, std::move(holders) }; }
 inline EditMessage removelines(std::vector<t_atom> cords) { return { sym::removelines, std::move(cords) }; }

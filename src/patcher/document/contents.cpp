@@ -129,21 +129,36 @@ std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
 int32_t return_number() noexcept { return on_main_thread() ? CopyingBoxes::number() : 0; }
 int32_t contents_around_start() noexcept { return ContentsAroundStart::is_open(); }
 
-t_object* contents_of(t_jbox* b)
+// What a method without arguments answers; null when there is none.
+static t_object* ask(t_object* x, t_symbol* selector)
 {
-    auto* x = object_of(b);
-    auto get = method_for_code(x, sym::getcontents);
-    auto* contents = get ? reinterpret_cast<t_object*>(kiv::call(get, x)) : nullptr;
+    auto method = method_for_code(x, selector);
+    return method ? reinterpret_cast<t_object*>(kiv::call(method, x)) : nullptr;
+}
+
+// Contents for the history, which counts what is large.
+static t_object* counted(t_object* contents)
+{
     auto size = method_for_code(contents, sym::getcontentsize);
     const void* whose = contents;
     int64_t bytes = size ? kiv::call(size, contents, &whose) : 0;
-    return bytes > 0 && !ContentsAroundStart::is_open() ? kiv::make<LargeContents>(contents, whose, bytes) : contents;
+    return bytes > 0 ? kiv::make<LargeContents>(contents, whose, bytes) : contents;
+}
+static t_object* uncounted(t_object* contents)      // null when they had to go
+{
+    bool is_large = object_class(contents) == kiv::class_of<LargeContents>;
+    return is_large ? static_cast<LargeContents*>(contents)->contents() : contents;
+}
+
+t_object* contents_of(t_jbox* b)
+{
+    auto* contents = ask(object_of(b), sym::getcontents);
+    return ContentsAroundStart::is_open() ? contents : counted(contents);
 }
 
 void set_contents(t_jbox* b, t_object* contents)
 {
-    if (object_class(contents) == kiv::class_of<LargeContents>)
-        contents = static_cast<LargeContents*>(contents)->contents();
+    contents = uncounted(contents);
     auto* x = object_of(b);
     if (auto set = method_for_code(x, sym::setcontents); set && is_object(contents))
         kiv::call(set, x, contents);
@@ -155,6 +170,26 @@ void bring_back(t_jbox* b, t_object* contents)
     if (auto* returning = Edit::returning(); returning && CopyingBoxes::origin() == CopyingBoxes::HISTORY)
         returning->add(b, contents);
 }
+
+// ---- what is shared by a name ---------------------------------------------------------------------------------------
+
+ReplacedByEdit::~ReplacedByEdit()
+{
+    s_innermost = m_outer;
+    for (auto* contents : m_all)
+        object_free(contents);
+}
+
+// A document that is opened while the edit waits for the user is no part of it.
+void ReplacedByEdit::keep(t_object* x, t_object* (*replaced)(t_object* x))
+{
+    if (on_main_thread() && s_innermost && Edit::returning())
+        s_innermost->m_all.push_back(counted(replaced(x)));
+}
+
+void keep_replaced_contents(t_object* x, t_object* (*replaced)(t_object* x)) noexcept { ReplacedByEdit::keep(x, replaced); }
+
+t_object* swap_contents(t_object* replaced) { return counted(ask(uncounted(replaced), sym::swap)); }
 
 // ---- patchers -------------------------------------------------------------------------------------------------------
 

@@ -7,6 +7,7 @@
 #include <array>
 #include <span>
 #include <utility>
+#include <vector>
 
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
 void set_contents(t_jbox* b, t_object* contents);      // of a box that was made anew; null does nothing
@@ -49,6 +50,25 @@ private:
     t_object* m_outer;
     static inline t_object* s_innermost = nullptr;
 };
+
+// A scope around an edit that can be undone. It keeps what names held before new boxes brought something else (kiv/namesakes.h).
+class ReplacedByEdit {
+public:
+    ReplacedByEdit() = default;
+    ~ReplacedByEdit();
+    ReplacedByEdit(const ReplacedByEdit&) = delete;
+    ReplacedByEdit& operator=(const ReplacedByEdit&) = delete;
+
+    static void keep(t_object* x, t_object* (*replaced)(t_object* x));
+    std::vector<t_object*> take() { return std::exchange(m_all, {}); }      // the oldest first
+
+private:
+    std::vector<t_object*> m_all;
+    ReplacedByEdit* m_outer = std::exchange(s_innermost, this);
+    static inline ReplacedByEdit* s_innermost = nullptr;
+};
+
+t_object* swap_contents(t_object* replaced);      // answers what the name held until now, or null
 
 // A scope around the contents that are taken just before a start, or set after it (returning_boxes.h): patchers that were edited are
 // there already, with all of their boxes.

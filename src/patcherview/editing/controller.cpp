@@ -3,6 +3,7 @@
 #include <kiv/convenience.h>
 #include <kiv/string.h>
 
+#include <ranges>
 #include <utility>
 
 #include "app/menus/menu_model.h"
@@ -141,7 +142,18 @@ Transaction::~Transaction()
     object_release(m_controller);
 }
 
-int32_t Transaction::end() { return std::exchange(m_is_open, false) ? m_controller->end() : 0; }
+// What names held before comes back last, when the boxes that share it are there.
+int32_t Transaction::end()
+{
+    if (!std::exchange(m_is_open, false))
+        return 0;
+    for (auto* replaced : m_replaced.take() | std::views::reverse)
+        if (m_controller->is_editing())
+            m_controller->open_group().add_first(edits::swap(replaced));
+        else
+            object_free(replaced);
+    return m_controller->end();
+}
 
 // In the middle of a gesture there is nothing to undo yet.
 int32_t t_jpatchercontroller::replay(int32_t (t_jundo::*step)())
@@ -292,6 +304,7 @@ void t_jpatchercontroller::set_up()
         .on<&C::change_rects>("sizeboxes")
         .on<&C::set_rect>("setboxrect")
         .on<&C::remove_boxes>("removeobjects")
+        .on<&C::swap_contents>("swap")
         .on<&C::make_cords>("newlines")
         .on<&C::remove_cords>("removelines")
         .on<&C::complete_connection>("completeconnection")

@@ -14,6 +14,7 @@
 #include "core/containers/dictionary.h"
 #include "patcher/box/insertion.h"
 #include "patcher/box/sets.h"
+#include "patcher/document/contents.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcherview/editing/undo.h"
 
@@ -66,6 +67,7 @@ struct t_jpatchercontroller : kiv::Object {
     t_word change_rects(t_symbol* how, kiv::Atoms atoms);
     t_word set_rect(t_symbol*, kiv::Atoms atoms);
     t_word remove_boxes(t_symbol*, kiv::Atoms atoms);
+    t_word swap_contents(t_symbol*, kiv::Atoms atoms);
     t_word set_attribute(t_symbol*, kiv::Atoms atoms);
     t_word set_patcher_attribute(t_symbol*, kiv::Atoms atoms);
     t_word set_flag(t_symbol* command, kiv::Atoms atoms);
@@ -160,6 +162,7 @@ public:
 private:
     t_jpatchercontroller* m_controller;
     Edit m_edit;
+    ReplacedByEdit m_replaced;
     bool m_is_open = true;
 };
 

@@ -144,6 +144,14 @@ t_word t_jpatchercontroller::remove_boxes(t_symbol*, kiv::Atoms atoms)
     return 0;
 }
 
+t_word t_jpatchercontroller::swap_contents(t_symbol*, kiv::Atoms atoms)
+{
+    Transaction transaction(this, "");
+    if (auto* present = atoms.empty() ? nullptr : ::swap_contents(atom_getobj(&atoms[0])))
+        open_group().add(edits::swap(present));
+    return 0;
+}
+
 // ---- attributes -----------------------------------------------------------------------------------------------------
 
 // An attribute may keep the objects that it is given, and those of a record end with the record. So it gets copies, which live
