@@ -295,6 +295,13 @@ TEST_F(References, OfAnEditedAbstractionGetOtherArguments)
     type("voice.kivpat 110 word 90");
     expect_edited("freq 110");
 
+    // So does a panel, whose file has a longer name and a short one.
+    newobject_fromboxtext("int #1", inside("panel"));
+    inside("panel")->dirty = 1;
+    edited = as_file(inside("panel"));
+    edit(song, "setattr", gensym("name"), 1, gensym("voice"), gensym("panel"));
+    EXPECT_EQ(as_file(inside("panel")), edited);
+
     // Also within another one, which nobody has edited.
     files.write("duo.kivpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"kivclass": "newobj", "id": "first", "text": "voice #1"}}], "lines": []}})");

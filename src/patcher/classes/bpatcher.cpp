@@ -109,11 +109,17 @@ private:
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
         auto* made = load();
-        if (made) {
-            bogus = 0;
-            patcher->replace_object(this, made);
+        if (!made)
+            return false;
+        if (is_patcher(made)) {      // the same file by another name keeps what was edited here
+            object_obex_storeflags(made, sym::hash_P, patcher, OBJPTR_KEEP);
+            auto* former = contents_of(this);
+            bring_back_edits(static_cast<t_jpatcher*>(made), former);
+            object_free(former);
         }
-        return made != nullptr;
+        bogus = 0;
+        patcher->replace_object(this, made);
+        return true;
     }
 
     // One that came from a file has arguments, as there.

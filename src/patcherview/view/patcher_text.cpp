@@ -53,6 +53,7 @@ void forget_changes(t_jpatcher* document)
     };
     document->traverse(visit, document);
     jpatcher_set_dirty(document, 0);
+    document->was_restored = false;
 }
 
 // The owner of the text, which is saved as a patcher. It goes with its window.
