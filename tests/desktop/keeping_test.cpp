@@ -216,3 +216,27 @@ TEST_F(Keeping, TheChangesInManyPanelsAreAskedAboutOnce)
     click(question.at(184, -27));      // "Close"
     program.wait_for_end();
 }
+
+// Whose windows were closed meanwhile.
+TEST_F(Keeping, TheChangesInManyInstrumentsAreAskedAboutOnce)
+{
+    program.home.write("Mes œuvres/voice.kivpat", R"({"patcher": {"locked": 0, "defrect": [700, 100, 300, 200], "boxes": []}})");
+    auto song =
+        open(R"("locked": 0, )", R"({"box": {"kivclass": "newobj", "text": "voice 1", "patching_rect": [20, 20, 100, 22]}},
+        {"box": {"kivclass": "newobj", "text": "voice 2", "patching_rect": [20, 60, 100, 22]}})");
+    for (int y : { 31, 71 }) {
+        song.activate();
+        double_click(song.at(60, 24 + y), "ctrl");
+        auto voice = program.window("[voice]");
+        voice.wait_until_drawn();
+        move(voice.at(100, 100));
+        type("i");
+        wait_for_change(voice);
+        voice.close();
+        wait_until_gone(voice);
+    }
+    song.close();
+    auto question = dialog_of(program.window("voice"));
+    click(question.at(184, -27));      // "Close"
+    program.wait_for_end();
+}

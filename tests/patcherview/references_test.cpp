@@ -290,6 +290,8 @@ TEST_F(References, OfAnEditedAbstractionGetOtherArguments)
     expect_edited("freq 440");
     undo(song);
     expect_edited("freq 220");
+    EXPECT_EQ(controller_of(song)->redo(), 0);
+    expect_edited("freq 440");
     type("vvoice 220");
     EXPECT_EQ(posted().size(), 1);
     type("voice.kivpat 110 word 90");

@@ -44,6 +44,14 @@ bool has_changed_file(t_jpatcher* p)
     return known != sym::empty && present != sym::empty && present != known;
 }
 
+static bool has_shown_window(t_jpatcher* p)
+{
+    for (int32_t i = 0; auto* view = p->nth_view(i); ++i)
+        if (object_attr_getlong(view, sym::viewownswindow) && object_attr_getchar(view, sym::visible))
+            return true;
+    return false;
+}
+
 std::vector<t_jpatcher*> changed_without_window(t_jpatcher* p)
 {
     struct Search {
@@ -52,7 +60,7 @@ std::vector<t_jpatcher*> changed_without_window(t_jpatcher* p)
     } search { p, {} };
     auto visit = [](t_jpatcher* other, void* data) -> t_word {
         auto& [p, found] = *static_cast<Search*>(data);
-        if (other != p && other->filepath == p->filepath && other->dirty && other->window_view_count() == 0)
+        if (other != p && other->filepath == p->filepath && other->dirty && !has_shown_window(other))
             found.push_back(other);
         return 0;
     };

@@ -15,5 +15,5 @@ void note_date(t_jpatcher* p, t_symbol* which);
 void text_saved_as(t_jpatcher* p, t_symbol* file);
 bool has_changed_file(t_jpatcher* p);      // the one that its text would replace
 
-// The others of its file in the same document that have changes and no window. Who is asked about its changes is asked about theirs.
+// The others of its file in the same document that have changes and no window on the screen. Who is asked about its changes is asked about theirs.
 std::vector<t_jpatcher*> changed_without_window(t_jpatcher* p);
