@@ -265,9 +265,11 @@ TEST_F(KeptContents, OfSharedCuesAreTheFilesOfWhoAsks)
     path_setdefault(0);
 }
 
-// What a clock does meanwhile.
+// What a clock does meanwhile, also when another box brings something else to their name.
 TEST_F(KeptContents, MayChangeWhileTheyAreTaken)
 {
+    files.write("set.json", R"({"tempo": 100})");
+    std::map<std::string, std::string> brought { { "dict", files.name + "/set.json" }, { "value", "5" } };
     for (auto& name : names) {
         auto kind = kind_of(name);
         std::atomic<t_object*> played = object_of(make(name, kind, patcher));
@@ -290,6 +292,14 @@ TEST_F(KeptContents, MayChangeWhileTheyAreTaken)
             remove(patcher->boxes()[0]);
             controller->undo();
             played = object_of(patcher->boxes()[0]);
+            if (brought.contains(name)) {
+                auto* d = dictionary_sprintf("@kivclass newobj");
+                dictionary_appendstring(d, sym::text, (kind.text + ' ' + brought[name]).c_str());
+                jpatchercontroller_createobject(controller, d, 0);
+                EXPECT_EQ(controller->undo(), 0);
+                EXPECT_EQ(controller->redo(), 0);
+                EXPECT_EQ(controller->undo(), 0);
+            }
             milf_idle();
         }
         is_over = true;
