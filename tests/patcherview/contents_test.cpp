@@ -291,6 +291,31 @@ TEST_F(Contents, OfANameComeBackWhenAnEditReplacesThem)
     path_setdefault(0);
 }
 
+// Each song means the file beside it.
+TEST_F(Contents, OfANameAreGivenByEachSongOnce)
+{
+    for (std::string folder : { "first", "second" }) {
+        files.write(folder + "/song.kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "dict contents.songs set.json"}}]}})");
+        files.write(folder + "/set.json", "{\"place\": \"" + folder + "\"}");
+    }
+    std::vector<t_jpatcher*> songs;
+    auto open = [&](const char* folder) {
+        songs.push_back(static_cast<t_jpatcher*>(fileload("song.kivpat", files.path(folder))));
+        return ask(songs.back()->boxes()[0], "get place");
+    };
+    EXPECT_EQ(open("first"), "[1] place first");
+    ask(songs[0]->boxes()[0], "set place changed");
+    EXPECT_EQ(open("first"), "[1] place changed");
+    EXPECT_EQ(open("second"), "[1] place second");
+    ask(songs[0]->boxes()[0], "set place changed");
+    for (auto* song : { songs[0], songs[2] })
+        EXPECT_EQ(ask(object_box("dict contents.songs set.json", song), "get place"), "[1] place changed");
+    for (auto* song : songs)
+        object_free(song);
+    path_setdefault(0);
+}
+
 // Its loadbang fills the menu, and sets the level, the coll and whatever hears the abstraction.
 TEST_F(Contents, OutliveTheStartOfAnAbstraction)
 {
