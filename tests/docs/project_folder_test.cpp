@@ -19,6 +19,7 @@
 #include <string>
 
 #include "app/services/to_shown.h"
+#include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/consolidation.h"
@@ -28,6 +29,7 @@
 #include "docs/projects/project.h"
 #include "patcher/box/box.h"
 #include "patcher/model/unsaved.h"
+#include "patcherview/editing/controller.h"
 #include "patcherview/view/patcher_text.h"
 #include "ui/editor/text_editor.h"
 
@@ -703,6 +705,22 @@ TEST_F(ProjectFolder, TakesAlongItsPatchersAndTheirTexts)
     }
 }
 
+TEST_F(ProjectFolder, TakesAlongAnInstrumentThatComesBackByUndo)
+{
+    write({ { "Song/main.kivpat", patcher_needing({}, { "voice" }) }, { "Song/voice.kivpat", patcher_needing({}) } });
+    auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "voice.kivpat" }));
+    auto* main = static_cast<t_jpatcher*>(x->find_item("main.kivpat")->open_patcher);
+    auto voice = [&] { return static_cast<t_jpatcher*>(object_of(main->boxes()[0])); };
+    text_saved_as(voice(), voice()->filepath);
+    t_atom id = as_atom(main->boxes()[0]->id);
+    object_method_typed(controller_of(main), gensym("removeobjects"), 1, &id, nullptr);
+    ASSERT_TRUE(main->boxes().empty());
+    EXPECT_TRUE(x->organize(Organizing::ITEMS));
+    controller_of(main)->undo();
+    settle();
+    EXPECT_EQ(voice()->savefilepath->name, in_tree("Song/patchers/voice.kivpat"));
+}
+
 TEST_F(ProjectFolder, GoesOnInAnItemsLocalCopyAndOthersDoNot)
 {
     write({ { "shared/stimme.kivpat", patcher_needing({}) }, { "Song/main.kivpat", patcher_needing({}, { "stimme" }) },
@@ -822,7 +840,7 @@ TEST_F(ProjectFolder, TakesCopiesFromADependencyList)
 {
     write({ { "shared/new.wav", "new" }, { "shared/old.txt", "global" }, { "shared/ignored.js", "js" },
         { "Song/data/OLD.txt", "own" } });
-    auto* x = open(contents_of({}));
+    auto* x = open(contents_of(Lines {}));
     auto shared = std::to_string(tree.path("shared"));
     for (auto& [message, arguments] :
         Files { { "addfilename", "0 new" }, { "addfile", "0 old.txt " + shared }, { "addfiletype", "1 ignored.js " + shared } })

@@ -281,8 +281,10 @@ void bring_back_boxes(t_jpatcher* p, t_object* contents)
     bool is_same_file = symbol_in(dates, sym::filepath) == symbol_in(known_dates(p), sym::filepath);
     if (!document || has_its_boxes_back(p) || (!is_edited && !is_same_file))
         return;
-    p->savefilepath = symbol_in(d, sym::savefilepath);
-    set_known_dates(p, dates);      // it knows its files as they were then
+    auto* saved = symbol_in(d, sym::savefilepath);
+    p->savefilepath =
+        saved == symbol_in(d, sym::filepath) ? p->filepath : saved;      // a project may have moved its own file since
+    set_known_dates(p, dates);                                           // it knows its files as they were then
     object_obex_storeflags(p, sym::contents, contents, OBJPTR_DATA);
     if (OwnedDictionary present(document_of(p)); !say_the_same(present.get(), document)) {
         ContentsToCome held(contents);
