@@ -10,7 +10,8 @@ enum {
     ATOM_TEXT_COMMAS = 0x8,          // ", " between atoms
     ATOM_TEXT_ALL_ZEROS = 0x10,      // floats keep the zeros at their end
     ATOM_TEXT_TWELVE_DECIMALS = 0x20,
-    ATOM_TEXT_TWO_DECIMALS = 0x40
+    ATOM_TEXT_TWO_DECIMALS = 0x40,
+    ATOM_TEXT_AS_TYPED = 0x80      // floats without the traces of single precision: 33.3, not 33.299999
 };
 
 KIV_BEGIN

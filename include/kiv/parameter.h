@@ -148,7 +148,8 @@ int32_t object_parameter_value_setvalueof_nonotify(void* x, int32_t argc, t_atom
 int32_t object_parameter_value_changed_nonotify(void* x, int32_t report) noexcept;
 int32_t object_parameter_current_to_initial(void* x) noexcept;
 
-// The text of a value before the exponent; the caller frees it with sysmem_freeptr. Reading gives the value after the exponent.
+// The text of a value before the exponent; the caller frees it with sysmem_freeptr. Reading gives the value after the exponent, and
+// answers -1 when the text as a whole is none. Numbers have a point in front of their decimals.
 int32_t object_parameter_string_get(void* x, double value, char** text) noexcept;
 int32_t object_parameter_stringtovalue(void* x, double* value, const char* text) noexcept;
 

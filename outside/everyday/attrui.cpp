@@ -2,9 +2,9 @@
 // value of its own. An edit leaves as the attribute's message: a click for a switch, a menu for a choice, typing for the rest,
 // and dragging for a number.
 #include <kiv/atomtext.h>
-#include <kiv/charset.h>
 #include <kiv/convenience.h>
 #include <kiv/screen.h>
+#include <kiv/typednumber.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "boxmenu.h"
+#include "typedtext.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ std::string text_of(const Value& value, int32_t flags)
 {
     int32_t size = 0;
     char* written = nullptr;
-    atom_gettext(int32_t(value.size()), value.data(), &size, &written, flags);
+    atom_gettext(int32_t(value.size()), value.data(), &size, &written, flags | ATOM_TEXT_AS_TYPED);
     std::string text = written ? written : "";
     sysmem_freeptr(written);
     return text;
@@ -151,7 +152,7 @@ private:
 
     // ---- editing ----------------------------------------------------------------------------------------------------
 
-    t_word is_typing() const { return m_is_typing; }
+    t_word is_typing() const { return m_typed.is_open(); }
     bool can_be_set() const { return object_attr_usercanset(holder(), m_name); }
 
     void press(t_object* view, t_pt, int32_t)
@@ -159,12 +160,13 @@ private:
         if (!can_be_set())
             return;
         auto kind = editor();
-        m_dragged = object_attr_getfloat(holder(), m_name);
+        if (kind == WHOLE || kind == FLOAT)
+            m_dragged = object_attr_getfloat(holder(), m_name);
         if (kind == SWITCH)
-            send_whole(m_dragged == 0);
+            send_whole(object_attr_getlong(holder(), m_name) == 0);
         else if (kind == CHOICE || kind == INDEXED_CHOICE)
             choose(view, kind);
-        else if (!m_is_typing)
+        else if (!m_typed.is_open())
             begin_typing(kind);
     }
 
@@ -188,7 +190,7 @@ private:
         auto kind = editor();
         if (way.y == 0 || (kind != WHOLE && kind != FLOAT) || !can_be_set())
             return;
-        m_is_typing = false;
+        m_typed.close();
         m_dragged = std::clamp(m_dragged - way.y * (kind == WHOLE ? 1 : 0.01), -2e9, 2e9);
         if (kind == WHOLE)
             send_whole(int32_t(m_dragged));
@@ -199,61 +201,33 @@ private:
 
     void begin_typing(Editor kind)
     {
-        m_typed = text_of(value(), kind == WORD ? ATOM_TEXT_PLAIN : 0);
-        m_is_untouched = true;
-        m_is_typing = true;
+        m_typed.begin(text_of(value(), kind == WORD ? ATOM_TEXT_PLAIN : 0));
         jbox_grabfocus(this);
         jbox_redraw(this);
     }
 
     int32_t type(void*, int32_t, int32_t modifiers, int32_t character)
     {
-        enum { BACKSPACE = 8, TAB = 9, RETURN = 13, ESCAPE = 27 };
-        if (!m_is_typing || modifiers & MODIFIER_COMMAND)
-            return 0;
-        jbox_redraw(this);
-        if (character == ESCAPE)
-            m_is_typing = false;
-        else if (character == RETURN || character == TAB)
+        auto result = m_typed.take(modifiers, character);
+        if (result != TypedText::PASSED_ON)
+            jbox_redraw(this);
+        if (result == TypedText::ENTERED)
             enter();
-        else if (character == BACKSPACE)
-            remove_last_character();
-        else if (character >= ' ' && character != 127 && character <= 0xffff)
-            add_character(uint16_t(character));
-        return 1;
-    }
-
-    // The first character takes the place of the old text.
-    void add_character(uint16_t character)
-    {
-        if (std::exchange(m_is_untouched, false))
-            m_typed.clear();
-        int32_t length = 0;
-        char* bytes = charset_unicodetoutf8(&character, 1, &length);
-        m_typed.append(bytes ? bytes : "");
-        sysmem_freeptr(bytes);
-    }
-
-    void remove_last_character()
-    {
-        m_is_untouched = false;
-        while (!m_typed.empty()) {
-            bool is_within_character = (uint8_t(m_typed.back()) & 0xc0) == 0x80;
-            m_typed.pop_back();
-            if (!is_within_character)
-                return;
-        }
+        return result != TypedText::PASSED_ON;
     }
 
     // Text that was left as it stood is not sent: it may be rounded.
     void enter()
     {
-        if (!std::exchange(m_is_typing, false) || m_is_untouched || !attribute())
+        if (!m_typed.close() || !attribute())
             return;
+        auto& text = m_typed.text();
         if (editor() == WORD)
-            send({ { ATOM_SYMBOL, { .s = gensym(m_typed.c_str()) } } });
-        else
-            send(received([&](int32_t* count, t_atom** atoms) { atom_setparse(count, atoms, m_typed.c_str()); }));
+            send({ { ATOM_SYMBOL, { .s = gensym(text.c_str()) } } });
+        else if (!kiv::takes_only_numbers(attribute()))
+            send(received([&](int32_t* count, t_atom** atoms) { atom_setparse(count, atoms, text.c_str()); }));
+        else if (auto numbers = kiv::typed_numbers(text); !numbers.empty())
+            send(numbers);
     }
 
     void lose_focus(void*)
@@ -273,7 +247,7 @@ private:
         return text_of(shown, ATOM_TEXT_PLAIN);
     }
 
-    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_is_typing); }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_typed.is_open()); }
 
     void paint(void* view)
     {
@@ -294,11 +268,12 @@ private:
     {
         auto kind = editor();
         t_rect inside { place.x, 5, place.width, place.height - 10 };
-        if (m_is_typing) {
-            double end = std::min(look::width_of(this, m_typed.c_str()), place.width), start = m_is_untouched ? 0 : end;
+        if (m_typed.is_open()) {
+            auto* text = m_typed.text().c_str();
+            double end = std::min(look::width_of(this, text), place.width), start = m_typed.is_untouched() ? 0 : end;
             look::set_color(g, start == end ? look::text : look::pressed);
             look::fill_sharp(g, { place.x + start, 3, std::max(end - start, 1.0), place.height - 6 });
-            look::draw_text(g, this, m_typed.c_str(), place, JUSTIFY_LEFT, look::text);
+            look::draw_text(g, this, text, place, JUSTIFY_LEFT, look::text);
         } else if (kind == SWITCH) {
             inside.width = inside.height;
             paint_swatch(g, inside, object_attr_getlong(holder(), m_name) ? look::alive : look::paper);
@@ -324,9 +299,7 @@ private:
     t_outlet* m_out = nullptr;
     std::vector<Cord> m_cords;      // from the outlet; the first one's box is shown
     double m_dragged = 0;
-    bool m_is_typing = false;
-    bool m_is_untouched = false;      // the text is still the value's, and shown as selected
-    std::string m_typed;
+    TypedText m_typed;
 };
 
 }

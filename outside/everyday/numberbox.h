@@ -1,16 +1,19 @@
 // The base of "number" and "flonum": a number that is shown, and sent on whenever a new one comes in. "set" changes it quietly.
-// The user drags it up and down, or types another.
+// The user drags it up and down, or clicks it and types another. Keys that begin no number go on to whoever hears them.
 #pragma once
 
 #include <kiv/screen.h>
+#include <kiv/typednumber.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
+#include <optional>
 #include <string>
-#include <utility>
+#include <string_view>
 
+#include "typedtext.h"
 #include "valuebox.h"
 
 template<class Number> class NumberBox : public ValueBox<NumberBox<Number>, Number> {
@@ -54,8 +57,8 @@ private:
 
     std::string text()
     {
-        if (m_is_typing)
-            return m_typed;
+        if (m_typed.is_open())
+            return m_typed.text();
         if (this->is_numeric_parameter())
             return parameter_text();
         char text[64];
@@ -71,6 +74,7 @@ private:
     void press(void*, t_pt place, int32_t)
     {
         this->want_focus();
+        m_was_dragged = false;
         m_dragged = m_value;
         m_step = 1;
         if constexpr (!is_whole) {
@@ -85,6 +89,10 @@ private:
     }
     void drag(void*, t_pt way, int32_t modifiers)
     {
+        if (way.y == 0)
+            return;
+        m_was_dragged = true;
+        m_typed.close();
         m_dragged -= way.y * m_step * (modifiers & MODIFIER_SHIFT ? 0.1 : 1);
         if constexpr (is_whole) {
             if (auto value = nearest(m_dragged); value != m_value)
@@ -98,36 +106,66 @@ private:
         return is_whole ? Number(std::clamp(value, -2147483648.0, 2147483647.0)) : Number(value);
     }
 
+    // ---- the keys ---------------------------------------------------------------------------------------------------
+
+    bool hears_keys() const { return m_has_focus && !m_was_dragged; }
+
+    // Only a value that has a name can be typed with letters.
+    bool begins_value(int32_t character)
+    {
+        enum { UNIT_PAN = 6, UNIT_NOTE = 8 };
+        constexpr std::string_view beginnings = "0123456789+-.,";
+        if (character < 128 && beginnings.find(char(character)) != beginnings.npos)
+            return true;
+        int32_t style = this->is_numeric_parameter() ? this->parameter_setting(PARAMETER_INFO_UNITSTYLE) : 0;
+        return character > ' ' && character != 127 && (is_choice() || style == UNIT_PAN || style == UNIT_NOTE);
+    }
+    bool is_choice() { return this->is_numeric_parameter() && this->parameter_setting(PARAMETER_INFO_TYPE) == PARAMETER_ENUM; }
+
     int32_t type(void*, int32_t, int32_t modifiers, int32_t character)
     {
-        enum { BACKSPACE = 8, TAB = 9, RETURN = 13, ESCAPE = 27 };
-        bool is_shortcut = modifiers & (MODIFIER_COMMAND | MODIFIER_ALT);
-        bool is_digit = character >= '0' && character <= '9';
-        bool is_part_of_unit = this->is_numeric_parameter() && character >= ' ' && character <= '~' && !is_shortcut;
-        if (is_digit || is_part_of_unit || character == '-' || (!is_whole && (character == '.' || character == 'e'))) {
-            m_typed = m_is_typing ? m_typed + char(character) : std::string(1, char(character));
-            m_is_typing = true;
-        } else if (!m_is_typing) {
-            return 0;
-        } else if (character == BACKSPACE) {
-            if (!m_typed.empty())
-                m_typed.pop_back();
-        } else if (character == RETURN || character == TAB) {
+        if (!m_was_dragged && !m_typed.is_open() && !TypedText::is_shortcut(modifiers) && begins_value(character))
+            m_typed.begin();
+        auto result = m_typed.take(modifiers, character);
+        if (result != TypedText::PASSED_ON)
+            jbox_redraw(this);
+        if (result == TypedText::ENTERED)
             enter();
-        } else if (character == ESCAPE) {
-            m_is_typing = false;
+        return result != TypedText::PASSED_ON;
+    }
+
+    static double value_in(const t_atom& number) { return number.type == ATOM_LONG ? number.l : number.f; }
+
+    // Parameters know numbers by a plain point, whatever follows.
+    static std::string written_plainly(std::string text)
+    {
+        char digits[128];
+        size_t end = std::min(text.find(' '), text.size());
+        if (auto number = kiv::typed_number(text.substr(0, end)))
+            text.replace(
+                0, end, { digits, std::to_chars(digits, std::end(digits), value_in(*number), std::chars_format::fixed).ptr });
+        std::ranges::replace(text, ',', '.');
+        return text;
+    }
+
+    std::optional<double> typed_value()
+    {
+        auto& text = m_typed.text();
+        double value = 0;
+        if (this->is_numeric_parameter()) {
+            bool is_read =
+                object_parameter_stringtovalue(this, &value, (is_choice() ? text : written_plainly(text)).c_str()) == 0;
+            return is_read ? std::optional(value) : std::nullopt;
         }
-        jbox_redraw(this);
-        return 1;
+        auto numbers = kiv::typed_numbers(text);
+        return numbers.size() == 1 ? std::optional(value_in(numbers[0])) : std::nullopt;
     }
     void enter()
     {
-        if (!std::exchange(m_is_typing, false) || m_typed.empty())
+        if (!m_typed.close())
             return;
-        double value = std::strtod(m_typed.c_str(), nullptr);
-        if (this->is_numeric_parameter())
-            object_parameter_stringtovalue(this, &value, m_typed.c_str());
-        take(nearest(value));
+        if (auto value = typed_value())
+            take(nearest(*value));
     }
     void gain_focus(void*)
     {
@@ -143,7 +181,7 @@ private:
 
     // ---- painting ---------------------------------------------------------------------------------------------------
 
-    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, m_has_focus); }
+    void get_draw_params(void*, jbox_drawparams* p) { look::set_paper(p, 6, hears_keys()); }
 
     void paint(void* view)
     {
@@ -151,7 +189,7 @@ private:
         t_rect r;
         jbox_get_rect_for_view(this, view, &r);
         double middle = r.height / 2, half = std::min(4.0, r.height / 4);
-        look::set_color(g, m_has_focus ? look::alive : look::mark);
+        look::set_color(g, hears_keys() ? look::alive : look::mark);
         jgraphics_move_to(g, 5, middle - half);
         jgraphics_line_to(g, 5 + half, middle);
         jgraphics_line_to(g, 5, middle + half);
@@ -159,12 +197,12 @@ private:
         jgraphics_fill(g);
 
         t_rect place { text_place, 0, r.width - text_place - 3, r.height };
-        look::draw_text(g, this, text().c_str(), place, JUSTIFY_LEFT, m_is_typing ? look::alive : look::text);
+        look::draw_text(g, this, text().c_str(), place, JUSTIFY_LEFT, m_typed.is_open() ? look::alive : look::text);
     }
 
     double m_dragged = 0;      // includes the fraction of a step
     double m_step = 1;
-    std::string m_typed;
-    bool m_is_typing = false;
+    TypedText m_typed;
+    bool m_was_dragged = false;      // and hears no keys until it is clicked
     bool m_has_focus = false;
 };

@@ -121,6 +121,11 @@ TEST_F(Quickref, AnAttributeBoxEditsTheObjectOrItsBox)
         object_method(tint, sym::key, view, c, 0, c);
     EXPECT_EQ(lamp().tint[1], 3);
 
+    press(tint);
+    for (char c : std::string("2 red\r"))      // a word changes nothing
+        object_method(tint, sym::key, view, c, 0, c);
+    EXPECT_EQ(lamp().tint[1], 3);
+
     auto* toggle = static_cast<t_jbox*>(newobject_sprintf(patcher, "@kivclass toggle @patching_rect 100 400 20 20"));
     press(jbox_quickref_makebox(toggle, view, 0, sym::hidden));
     EXPECT_EQ(toggle->hidden, 1);

@@ -153,6 +153,37 @@ TEST_F(EverydayBoxes, FollowTheMouse)
     EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
 }
 
+// "<" is the Backspace key and "!" a drag. What a box leaves to others stands in the last column.
+TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
+{
+    constexpr struct {
+        const char *box, *typed, *heard, *passed_on;
+    } cases[] = {
+        { "number", "64.0\r", "[0] 64", "" },
+        { "number", "1e2\r", "[0] 100", "" },
+        { "number", "-9999999999\r", "[0] -2147483648", "" },
+        { "number", " b12 3\r", "", " b" },
+        { "number", "12abc\r7\x1b\r-\r5<\r", "", "\r" },
+        { "flonum", "1,25\r,5\t+2.\r", "[0] 1.25; [0] 0.5; [0] 2.", "" },
+        { "flonum", "1.2.3\r1,5 s\r", "", "" },
+        { "flonum", "3! b7\r", "[0] -1.", " b7\r" },
+    };
+    for (auto& c : cases) {
+        Box box(make(c.box));
+        std::string passed_on;
+        touch(box.x, "mousedown", 20, 5);
+        for (const char* key = c.typed; *key; ++key) {
+            int32_t character = *key == '<' ? 8 : *key;
+            if (*key == '!')
+                touch(box.x, "mousedragdelta", 0, 1);
+            else if (!object_method(box.x, sym::key, nullptr, 0, 0, character))
+                passed_on += *key;
+        }
+        EXPECT_EQ(box.heard(), c.heard) << c.box << ' ' << c.typed;
+        EXPECT_EQ(passed_on, c.passed_on) << c.box << ' ' << c.typed;
+    }
+}
+
 TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
 {
     Box tabs(make_heard("tab @tabs Basic \"All of them\" @patching_rect 0 0 200 20"));

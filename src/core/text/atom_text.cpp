@@ -472,6 +472,16 @@ void append_decimals(std::string& text, float value, int flags)
 {
     if (append_special_float(text, value))
         return;
+    if (flags & ATOM_TEXT_AS_TYPED) {
+        constexpr size_t usual = 6;
+        std::string shortest;
+        append_number(shortest, value, std::chars_format::fixed);
+        size_t point = std::min(shortest.find('.'), shortest.size());
+        if (shortest.size() <= point + 1 + usual) {
+            text.append(shortest).append(point == shortest.size() ? "." : "");
+            return;
+        }
+    }
     int decimals = flags & ATOM_TEXT_TWELVE_DECIMALS ? 12 : flags & ATOM_TEXT_TWO_DECIMALS ? 2 : 6;
     append_number(text, double(value), std::chars_format::fixed, decimals);
     if (!(flags & ATOM_TEXT_ALL_ZEROS))

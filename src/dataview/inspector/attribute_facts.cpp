@@ -106,6 +106,7 @@ static std::string text_of_object(t_symbol* name, t_object* x, std::vector<t_ato
 
 std::string jinspector_getattrtext(t_symbol* name, t_object* x, int32_t flags)
 {
+    flags |= ATOM_TEXT_AS_TYPED;
     auto value = attribute_value(x, name);
     if (value.empty() || value[0].type == ATOM_NONE)      // as in an instance attribute that was never set
         return {};

@@ -1,5 +1,6 @@
 // A parameter's value as text in its unit style, and text read back as a value. Neither direction asks the locale.
 #include <kiv/post.h>
+#include <kiv/typednumber.h>
 
 #include <algorithm>
 #include <array>
@@ -108,11 +109,17 @@ std::string upper_case(std::string text)
     return text;
 }
 
-// The two groups of the pattern's first match. A group is a number, or else a symbol, which may be empty.
-std::array<t_atom, 2> match(const char* pattern, const std::string& text)
+// A text that is no value, or more than one, is read all the same.
+struct Reading {
+    double value;
+    bool is_value;
+};
+
+// The two groups of the pattern's first match, and what follows it. Each is a number, or else a symbol, which may be empty.
+std::array<t_atom, 3> match(const std::string& pattern, const std::string& text)
 {
-    auto groups = atoms_of(sym::empty, sym::empty);
-    auto* expression = static_cast<t_object*>(object_new(sym::nobox, sym::kivpcre, pattern, nullptr));
+    auto groups = atoms_of(sym::empty, sym::empty, sym::empty);
+    auto* expression = static_cast<t_object*>(object_new(sym::nobox, sym::kivpcre, (pattern + "(.*)").c_str(), nullptr));
     t_atomarray* found = nullptr;
     kivpcre_execute(expression, text.c_str(), &found, nullptr);
     if (found && found->atoms.size() > 1 && atomisatomarray(&found->atoms[1]))
@@ -129,37 +136,35 @@ double number_in(const t_atom& group)
     return group.s == sym::minus_infinity ? -HUGE_VAL : leading_float(group.s->name).value_or(0);
 }
 
-double read_note(const char* text)
+bool is_empty(const t_atom& group)
 {
-    auto [name, octave] = match(R"(([0-9]*[A-G,a-g]?#?) *([\+|-]?\d|))", text);
-    double note = name.type == ATOM_SYMBOL ? -1 : std::trunc(number_in(name));
-    if (name.type == ATOM_SYMBOL)
-        if (auto found = std::ranges::find(note_names, upper_case(name.s->name).substr(0, 2)); found != note_names.end())
-            note = double(found - note_names.begin() - 12 * lowest_octave);
-    return note + 12 * std::trunc(number_in(octave));
+    return group.type == ATOM_SYMBOL && std::string_view(group.s->name).find_first_not_of(' ') == std::string_view::npos;
 }
 
-double read_item(const t_param_object* p, const char* text)
+Reading read_note(const char* text)
+{
+    auto [name, octave, rest] = match(R"(([0-9]*[A-G,a-g]?#?) *([\+|-]?\d|))", text);
+    double note = name.type == ATOM_SYMBOL ? -1 : std::trunc(number_in(name));
+    bool is_note = name.type != ATOM_SYMBOL && kiv::typed_numbers(text).size() == 1;
+    if (name.type == ATOM_SYMBOL)
+        if (auto found = std::ranges::find(note_names, upper_case(name.s->name).substr(0, 2)); found != note_names.end()) {
+            note = double(found - note_names.begin() - 12 * lowest_octave);
+            is_note = is_empty(rest);
+        }
+    return { note + 12 * std::trunc(number_in(octave)), is_note };
+}
+
+Reading read_item(const t_param_object* p, const char* text)
 {
     auto items = p->read(&t_param_object::enum_values);
     auto found = std::ranges::find_if(items, [&](auto* item) { return std::strcmp(item->name, text) == 0; });
     if (found == items.end())
         found = std::ranges::find_if(items, [&](auto* item) { return upper_case(item->name) == upper_case(text); });
-    return found == items.end() ? -1 : double(found - items.begin());
+    return found == items.end() ? Reading { -1, false } : Reading { double(found - items.begin()), true };
 }
 
-double read_styled_text(const t_param_object* p, const char* text)
+double in_base_unit(int32_t style, double value, std::string_view unit)
 {
-    int32_t style = effective_style(p);
-    if (style == UNIT_NOTE)
-        return read_note(text);
-    if (p->type == PARAMETER_ENUM)
-        return read_item(p, text);
-    auto groups = match(R"(([-+]?[0-9]*\.?[0-9]+|-INF|) *(ST|HZ|KHZ|DB|S|MS|%|L|R|))", upper_case(text));
-    double value = number_in(groups[0]);
-    std::string_view unit = atom_getsym(&groups[1])->name;
-    if (style == UNIT_NATIVE)
-        complain_of_style(p);
     if (style == UNIT_INTEGER)
         return std::trunc(value);
     if ((style == UNIT_TIME && unit == "S") || (style == UNIT_HERTZ && unit == "KHZ"))
@@ -167,6 +172,23 @@ double read_styled_text(const t_param_object* p, const char* text)
     if (style == UNIT_PAN && (unit == "L" || unit == "R"))
         return unit == "L" ? -std::round(std::abs(value)) : std::abs(value);
     return value;
+}
+
+Reading read_styled_text(const t_param_object* p, const char* text)
+{
+    int32_t style = effective_style(p);
+    if (style == UNIT_NOTE)
+        return read_note(text);
+    if (p->type == PARAMETER_ENUM)
+        return read_item(p, text);
+    auto written = upper_case(text);
+    auto [number, unit, rest] = match(R"(([-+]?[0-9]*\.?[0-9]+|-INF|) *(ST|HZ|KHZ|DB|S|MS|%|L|R|))", written);
+    if (style == UNIT_NATIVE)
+        complain_of_style(p);
+    bool has_own_units = p->unitstyle == UNIT_CUSTOM && rest.type == ATOM_SYMBOL;
+    bool is_value = !is_empty(number) && (is_empty(rest) || has_own_units);
+    return { in_base_unit(style, number_in(number), atom_getsym(&unit)->name),
+        is_value || (style == UNIT_PAN && written == "C") };
 }
 
 }
@@ -198,7 +220,7 @@ double parameter_text_to_value(t_param_object* p, const char* text)
     if (x && zgetfn(x, sym::stringtovalue))
         object_method(x, sym::stringtovalue, &value, text);
     else if (x)
-        value = read_styled_text(p, text);
+        value = read_styled_text(p, text).value;
     return value;
 }
 
@@ -220,6 +242,7 @@ int32_t object_parameter_stringtovalue(void* x, double* value, const char* text)
     auto* p = enabled_parameter_of(x);
     if (!p)
         return -1;
-    *value = read_styled_text(p, text ? text : "");
-    return 0;
+    auto reading = read_styled_text(p, text ? text : "");
+    *value = reading.value;
+    return reading.is_value ? 0 : -1;
 }
