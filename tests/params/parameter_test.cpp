@@ -133,6 +133,25 @@ TEST_F(Parameter, TheExponentLiesBetweenHostAndBoxAndNothingBecomesNaN)
     }
 }
 
+// With an exponent the host's linear value moves in its stead.
+TEST_F(Parameter, ABoxKeepsItsValueInEveryRangeThatHasIt)
+{
+    auto* box = listen_to(add("flonum", "@parameter_mmin 20 @parameter_mmax 2000 @parameter_exponent 3"));
+    load();
+    send(box, "float 440.");
+    EXPECT_EQ(heard(), "440.");
+    for (auto* change :
+        { "_parameter_range 20 1000", "_parameter_exponent 1", "_parameter_range -5000 5000", "_parameter_exponent 0.5" }) {
+        send(box, change);
+        EXPECT_EQ(heard() + attribute_text(box, "valueof"), "440.") << change;
+        double value = 0;
+        object_parameter_value_get(box, PARAMETER_SOURCE_AUTOMATION, PARAMETER_SCALE_CURVED, &value);
+        EXPECT_NEAR(value, 440, 0.01) << change;
+    }
+    send(box, "_parameter_range 20 100");
+    EXPECT_EQ(heard(), "100.");
+}
+
 TEST_F(Parameter, RampsStopOnTheirTargetAndTheUpdateLimitHoldsValuesBack)
 {
     listen_to(add("flonum", "@parameter_mmax 10 @parameter_speedlim 5"));
@@ -215,6 +234,23 @@ TEST_F(Parameter, ValuesAreWrittenAndReadInTheirUnitStyle)
         object_attr_setsym(box, gensym("_parameter_units"), gensym(units.c_str()));
         EXPECT_EQ(text_of(440.25), text);
     }
+    // A text that is no value, or more than one, is told from the others by the answer.
+    for (auto [style, values, others] :
+        std::initializer_list<std::tuple<int32_t, std::vector<const char*>, std::vector<const char*>>> {
+            { 2, { "1.5 s", "2ms", "-3 " }, { "x", "", "-", "1,5 s", "12abc", "1.2.3", "5 kg" } },
+            { 4, { "-inf dB", "3" }, { "dB", "inf" } },
+            { 6, { "c", "20L", "0" }, { "L", "20 left" } },
+            { 8, { "c#-1", "64", "64.0", "g" }, { "x", "abc", "Bb3", "60-1", "," } },
+            { 9, { "440 Schritte", "440" }, { "Schritte 440", "1.2.3" } },
+        }) {
+        object_attr_setlong(box, gensym("_parameter_unitstyle"), style);
+        double value = 0;
+        for (auto* text : values)
+            EXPECT_EQ(object_parameter_stringtovalue(box, &value, text), 0) << style << ' ' << text;
+        for (auto* text : others)
+            EXPECT_EQ(object_parameter_stringtovalue(box, &value, text), -1) << style << ' ' << text;
+    }
+
     auto* menu = add("umenu @items SINE Sine Saw");
     EXPECT_EQ(std::vector({ value_of(menu, "Sine"), value_of(menu, "sine"), value_of(menu, "Noise") }),
         std::vector({ 1.0, 0.0, -1.0 }));

@@ -96,24 +96,37 @@ uint8_t get_invisible(P* p)
     return std::max<uint8_t>(p->invisible, p->is_numeric() ? VISIBILITY_AUTOMATED : VISIBILITY_STORED_ONLY);
 }
 
-// Makes the declared range the one in force.
-void adopt_range(P* p)
+// Makes the declared range the one in force. The box keeps its value if that lies in the new range, so with an exponent the linear
+// value moves.
+void adopt_range(P* p, const ParameterRange& former)
 {
     auto range = p->range();
+    auto moved = [&](double linear) { return range.linear(former.curved(linear)); };
     {
         std::lock_guard hold(p->lock);
-        p->automation.value = range.clip(p->automation.value);
+        p->automation.value = moved(p->automation.value);
     }
     object_attr_setfloat(p, sym::parameter_lmin, float(range.low));
     object_attr_setfloat(p, sym::parameter_lmax, float(range.high));
+    if (!p->initialized)
+        return;
+    double held = former.curved(p->lval), linear = moved(p->lval);
+    if (range.clip(held) != held || range.constrain(linear) != linear) {
+        apply_value(p, linear);
+    } else if (p->lval.exchange(linear) != linear) {
+        object_attr_touch(p, sym::parameter_lval);
+        if (auto* hub = p->hub.load())
+            report_to_host(hub, p);
+    }
 }
 
 void set_type(P* p, kiv::Atoms atoms)
 {
+    auto former = p->range();
     p->type = std::clamp<int32_t>(atom_getlong(&atoms[0]), PARAMETER_FLOAT, PARAMETER_FILE);
     object_attr_setlong(p, sym::parameter_invisible, p->invisible);
     if (p->is_numeric()) {
-        adopt_range(p);
+        adopt_range(p, former);
         apply_value(p, p->lval);
     }
 }
@@ -128,13 +141,11 @@ void change_limits(P* p, double low, double high)
 {
     if (!std::isfinite(low) || !std::isfinite(high))
         return;
+    auto former = p->range();
     p->mmin = low;
     p->mmax = high;
-    if (!p->is_numeric())
-        return;
-    adopt_range(p);
-    if (double value = p->lval; value != p->range().constrain(value))
-        apply_value(p, value);
+    if (p->is_numeric())
+        adopt_range(p, former);
 }
 
 void set_mmin(P* p, kiv::Atoms atoms)
@@ -184,6 +195,14 @@ void set_range(P* p, kiv::Atoms atoms)
         set_parameter_range(p, std::trunc(limits->first), std::trunc(limits->second));
     else if (p->type == PARAMETER_FLOAT && limits)
         set_parameter_range(p, limits->first, limits->second);
+}
+
+void set_exponent(P* p, kiv::Atoms atoms)
+{
+    auto former = p->range();
+    set_setting<&P::exponent>(p, atoms);
+    if (p->is_numeric())
+        adopt_range(p, former);
 }
 
 void set_steps(P* p, kiv::Atoms atoms)
@@ -362,7 +381,7 @@ void add_parameter_settings(t_class* parameter_class)
     c.attribute<get_initial, set_with<set_initial>>("parameter_initial");
     add_setting<&P::initial_editable, set_initial_editable>(c, "parameter_initial_editable");
     add_setting<&P::unitstyle, set_unitstyle>(c, "parameter_unitstyle");
-    add_setting<&P::exponent>(c, "parameter_exponent");
+    add_setting<&P::exponent, set_exponent>(c, "parameter_exponent");
     add_setting<&P::steps, set_steps>(c, "parameter_steps");
     add_setting<&P::speedlim>(c, "parameter_speedlim");
     add_setting<&P::defer>(c, "parameter_defer");
