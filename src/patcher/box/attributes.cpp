@@ -23,13 +23,21 @@ static t_symbol* rect_of(const t_attribute* a)
     return std::strncmp(a->name->name, "patching", 8) == 0 ? sym::patching_rect : sym::presentation_rect;
 }
 
+// A position or a size is a part of the rectangle, whose listeners hear of it, too.
+static void change_rect(t_jbox* b, t_attribute* a, const t_rect& rect)
+{
+    jbox_setrect(b, rect_of(a), rect);
+    if (a->name != rect_of(a))
+        object_attr_touch(b, rect_of(a));
+}
+
 static void set_rect(t_jbox* b, t_attribute* a, kiv::Atoms values)
 {
     t_rect rect = *jbox_rect(b, rect_of(a));
     double* sides[] { &rect.x, &rect.y, &rect.width, &rect.height };
     for (size_t i = 0; i < std::min(values.size(), std::size(sides)); ++i)
         *sides[i] = atom_getfloat(&values[i]);
-    jbox_setrect(b, rect_of(a), rect);
+    change_rect(b, a, rect);
 }
 
 static std::array<double, 2> get_position(t_jbox* b, t_attribute* a)
@@ -54,7 +62,7 @@ static bool set_size(t_jbox* b, t_attribute* a, kiv::Atoms values)
     t_rect rect = *jbox_rect(b, rect_of(a));
     rect.width = atom_getfloat(&values[0]);
     rect.height = atom_getfloat(&values[1]);
-    jbox_setrect(b, rect_of(a), rect);
+    change_rect(b, a, rect);
     return true;
 }
 
@@ -94,6 +102,7 @@ static void set_presentation(t_jbox* b, kiv::Atoms value)
         return;
     b->presentation = flag;
     jbox_setrect(b, sym::presentation_rect, flag ? b->patching_rect : t_rect {});
+    object_attr_touch(b, sym::presentation_rect);
     jpatcher_sendboxnotify(b, sym::presentation, b->patcher);
 }
 

@@ -88,15 +88,18 @@ static bool fit(t_jbox* b, t_symbol* which, const t_rect& seen, t_rect rect)
 
 void jbox_fitrect(t_jbox* b, t_symbol* which, const t_rect& seen, const t_rect& rect)
 {
-    if (fit(b, which, seen, rect))
-        rect_changed(b, which);
+    if (!fit(b, which, seen, rect))
+        return;
+    rect_changed(b, which);
+    object_attr_touch(b, which);
 }
 
 // The text of a box that another thread has sized has not had its say yet.
 static void rect_changed_elsewhere(t_jbox* b, t_symbol* which)
 {
     t_rect rect = *jbox_rect(b, which);
-    fit(b, which, rect, rect);
+    if (fit(b, which, rect, rect))
+        object_attr_touch(b, which);
     rect_changed(b, which);
 }
 

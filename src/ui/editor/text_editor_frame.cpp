@@ -73,6 +73,7 @@ void JedTextEditor::changed()
     if (!m_document.getUndoManager().isPerformingUndoRedo() && !m_document.hasChangedSinceSavePoint())
         m_is_saved_lost = true;
     m_component->update();
+    editor().sendChangeMessage();      // the caret may move with its text, as by Undo: JUCE doesn't tell
     if (!m_is_resetting)
         updateDirty();
 }
