@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <kiv/convenience.h>
 #include <kiv/dictobj.h>
+#include <kiv/time.h>
 
 #include <string>
 #include <thread>
@@ -43,6 +44,13 @@ struct Specimen : kiv::Object {
     }
     double gain = 0.5, bgcolor[4] { 1, 0, 0, 1 }, fgcolor[4] { 0, 0, 0, 1 };
     int32_t mode = 0, number = 0;
+};
+
+// Its interval is a time, which has a unit and can be a text.
+struct Timed : kiv::Object {
+    static Timed* create() { return kiv::make<Timed>(); }
+    ~Timed() { object_free(interval); }
+    t_time* interval = time_new(this, gensym("interval"), nullptr, 0);
 };
 
 // The sections with the names of their rows: "Paint: bgcolor fgcolor; ".
@@ -232,6 +240,50 @@ TEST_F(Inspector, TextArrivesAsTyped)
 
     inspect({ add("@kivclass markup @text \"<b>loud</b>\"") });
     EXPECT_EQ(cell(sym::value, "text"), "<b>loud</b>");
+}
+
+TEST_F(Inspector, NoWordTakesThePlaceOfANumber)
+{
+    constexpr struct {
+        const char *typed, *rect, *size;
+    } cases[] = {
+        { "64.0", "64. 20. 80. 40.", "64." },
+        { "33,3", "33.3 20. 80. 40.", "33.3" },
+        { "10 abc", "10. 20. 80. 40.", "12." },
+        { "abc", "10. 20. 80. 40.", "12." },
+        { "-", "10. 20. 80. 40.", "12." },
+        { "", "10. 20. 80. 40.", "12." },
+    };
+    for (auto& c : cases) {
+        inspect({ add("@kivclass toggle @patching_rect 10. 20. 80. 40. @fontsize 12.") });
+        EXPECT_EQ(type("patching_rect", c.typed), c.rect) << c.typed;
+        inspect({ add("@kivclass comment @fontsize 12.") });
+        EXPECT_EQ(type("fontsize", c.typed), c.size) << c.typed;
+    }
+
+    {
+        kiv::Class<Timed> c("test.timed");
+        class_time_addattr(c.get(), "interval", "Interval", 0);
+    }
+    inspect({ add("@kivclass newobj @text test.timed") });
+    for (auto [typed, shown] : { std::pair("250", "250."), { "1,25", "1.25" }, { "12abc", "1.25" }, { "9n", "1.25" },
+             { "", "1.25" }, { "0:0:1", "1000." }, { "1 2 x", "1000." } })
+        EXPECT_EQ(type("interval", typed), shown) << typed;
+
+    auto* message = add("@kivclass message @text hello @patching_rect 10. 20. 80. 22.");
+    inspect({ message });
+    auto before = type("patching_rect", "10. 20. 80. 22.");
+    auto* dv = controller->inspector->dataview();
+    change("fontsize", "33");
+    settle();
+    auto& table = *dv->components.at(0);
+    int index = 0;
+    auto* section = dv->section_of(row("patching_rect"), &index);
+    auto* shown = table.cellComponent({ index, dv->column(sym::value)->id, section, 0 });
+    auto* label = dynamic_cast<juce::Label*>(shown->getChildComponent(0));
+    ASSERT_TRUE(label);
+    EXPECT_EQ(label->getText().toStdString(), cell(sym::value, "patching_rect"));
+    EXPECT_NE(label->getText().toStdString(), before);
 }
 
 TEST_F(Inspector, RowsGoBackToEarlierValues)

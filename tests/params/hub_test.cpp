@@ -373,6 +373,9 @@ TEST_F(Hub, WhatIsTypedIntoTheWindowChangesNoMoreThanItSays)
     EXPECT_EQ(type(level, "parameter_mval", "abc"), "44.");
     EXPECT_EQ(type(level, "parameter_exponent", "steep"), "1.");
     EXPECT_EQ(type(shape, "parameter_range", "Sine \"Band Noise\" Saw"), "Sine \"Band Noise\" Saw");
+    EXPECT_EQ(type(shape, "parameter_mval", "saw"), "2.");
+    EXPECT_EQ(type(shape, "parameter_mval", "Square"), "2.");
+    EXPECT_EQ(type(shape, "parameter_initial", "\"Band Noise\""), "1");
     EXPECT_EQ(type(shape, "parameter_longname", "Wave Shape"), "Wave Shape");
     object_attr_setlong(parameter(dict), sym::parameter_initial_enable, 1);
     EXPECT_FALSE(is_cell_editable(parameter(dict), sym::parameter_initial));

@@ -52,7 +52,10 @@ TEST_F(Colors, AGreyKeepsTheChosenHueAndSlidersReadTheirFormat)
     EXPECT_EQ(selector.getCurrentColour(), Colour(0xff00ff00));
 
     auto& slider = dynamic_cast<juce::Slider&>(*selector.getChildComponent(0));
-    for (auto [mode, typed, shown] : { std::tuple(1, "300", "255"), { 3, "a", "A" }, { 2, "-1", "0.00" }, { 2, "2", "1.00" } }) {
+    slider.setValue(51, juce::dontSendNotification);      // stays when something else than a number is typed
+    for (auto [mode, typed, shown] :
+        { std::tuple(1, "300", "255"), { 1, "64.0", "64" }, { 1, "abc", "51" }, { 3, "a", "A" }, { 3, "-", "33" },
+            { 2, "-1", "0.00" }, { 2, "2", "1.00" }, { 2, "0,5", "0.50" }, { 2, "abc", "0.20" }, { 2, "", "0.20" } }) {
         selector.setSliderMode(mode);
         EXPECT_EQ(slider.getTextFromValue(slider.getValueFromText(typed)), shown);
     }

@@ -3,6 +3,7 @@
 
 #include <kiv/fileformat.h>
 #include <kiv/translation.h>
+#include <kiv/typednumber.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -216,7 +217,8 @@ void get_value_editor(X*, t_symbol*, Row* row, int32_t* kind, int32_t* flags)
 {
     auto editor = row->can_be_set() ? editor_for(row->attribute()) : Editor { CELL_NONE, 0 };
     *kind = editor.kind;
-    *flags = editor.flags | (object_attr_getdisabled(row->first(), row->name) ? CELL_DISABLED : 0);
+    *flags = editor.flags | (object_attr_getdisabled(row->first(), row->name) ? CELL_DISABLED : 0)
+        | (editor.kind == CELL_LABEL && kiv::takes_only_numbers(row->attribute()) ? LABEL_NUMBERS : 0);
 }
 
 void begin_change(X* x, t_symbol*, Row* row) { x->begin_change(row); }

@@ -23,6 +23,7 @@ enum {
     LABEL_FILTERED = 0x2000,      // takes only the characters of "getcellfilterval"
     LABEL_STRING = 0x4000,        // the text is sent as a string object
     LABEL_REFUSES = 0x8000,       // takes all characters but those of "getcellfilterval"
+    LABEL_NUMBERS = 0x10000,      // takes no words; asked for again when a text is typed
 
     SLIDER_NO_TEXT = 0x1,
     SLIDER_UNIT_RANGE = 0x2,

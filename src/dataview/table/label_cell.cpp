@@ -2,7 +2,9 @@
 #include <kiv/attribute.h>
 #include <kiv/filedialog.h>
 #include <kiv/string.h>
+#include <kiv/time.h>
 #include <kiv/translation.h>
+#include <kiv/typednumber.h>
 
 #include <cmath>
 
@@ -49,6 +51,21 @@ struct RefusedCharacters : juce::TextEditor::InputFilter {
     juce::String characters;
 };
 
+// A time is a number, some of them, or one text such as "4n" or "1:30". A text that is none gives no atoms.
+std::vector<t_atom> typed_time(const std::string& typed)
+{
+    if (auto numbers = kiv::typed_numbers(typed); !numbers.empty())
+        return numbers;
+    double ticks = 0, milliseconds = 0;
+    t_symbol* unit = nullptr;
+    int32_t bbu[3];
+    char has_bbu = 0;
+    auto atoms = atoms_parsetext(typed);
+    bool is_time =
+        atoms.size() == 1 && itm_parse(itm_getglobal(), 1, atoms.data(), 0, &ticks, &milliseconds, &unit, bbu, &has_bbu) == 0;
+    return is_time && (unit != sym::notevalues || ticks > 0) ? atoms : std::vector<t_atom>();
+}
+
 class LabelCustomComponent : public DataTableComponent, private juce::Timer {
 public:
     template<class... Args> explicit LabelCustomComponent(Args&&... args)
@@ -86,7 +103,7 @@ public:
                 m_unit = atoms_text({ &atoms.back(), 1 }, ATOM_TEXT_PLAIN);
                 atoms.pop_back();
             }
-            shown = atoms_text(atoms, ATOM_TEXT_PLAIN);
+            shown = atoms_text(atoms, ATOM_TEXT_PLAIN | ATOM_TEXT_AS_TYPED);
         } else {
             shown = text();
         }
@@ -210,6 +227,14 @@ private:
         return !to_client::getcelleditable.is_answered_by(dataview().client) || ask(to_client::getcelleditable);
     }
 
+    // A parameter's type may have changed meanwhile.
+    bool takesNumbers() const
+    {
+        int32_t kind = CELL_NONE, flags = 0;
+        ask(to_client::rowcomponent.named(column().rowcomponentmsg), &kind, &flags);
+        return flags & LABEL_NUMBERS;
+    }
+
     // The arrow keys and Return belong to the table again.
     void editorHidden()
     {
@@ -224,9 +249,12 @@ private:
         auto typed = m_label.getText().toStdString();
         std::vector<t_atom> atoms;
         t_string* text = nullptr;
-        if (m_flags & LABEL_UNIT) {
-            atoms = atoms_parsetext(typed);
-            if (auto old = value(16); !old.empty())
+        bool is_numeric = takesNumbers();
+        if (is_numeric || m_flags & LABEL_UNIT) {
+            atoms = is_numeric ? kiv::typed_numbers(typed) : typed_time(typed);
+            if (atoms.empty())
+                return refresh();
+            if (auto old = value(16); m_flags & LABEL_UNIT && !old.empty())
                 atoms.push_back(old.back());
         } else if (m_flags & LABEL_STRING) {
             text = string_new(typed.c_str());

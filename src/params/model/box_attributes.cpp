@@ -159,19 +159,22 @@ std::vector<t_atom> enabled_choices(const P* p, t_symbol* setting)
 int32_t get_computed_mark(void* x, t_attribute* mark, int32_t* argc, t_atom** argv)
 {
     auto* p = as_forwarding(x)->parameter;
-    auto& setting = *find_setting(as_forwarding(x)->setting);
+    auto* name = as_forwarding(x)->setting;
+    auto* setting = find_setting(name);      // none for the value
     bool has_blob = p->type_enable > 1;
     std::vector<t_atom> atoms;
     if (mark->name == sym::disabled) {
-        atoms = { as_atom(setting.about.is_disabled(p)) };
+        atoms = { as_atom(setting->about.is_disabled(p)) };
     } else if (mark->name == sym::inspector) {
-        atoms = { as_atom(setting.name == sym::parameter_type ? p->type_enable != 0 : p->initial_editable != 0) };
+        atoms = { as_atom(name == sym::parameter_type ? p->type_enable != 0 : p->initial_editable != 0) };
     } else if (mark->name == sym::blobenable) {
         atoms = { as_atom(has_blob) };
     } else if (mark->name == sym::enumenabled) {
-        atoms = enabled_choices(p, setting.name);
+        atoms = enabled_choices(p, name);
+    } else if (mark->name != sym::enumvals) {
+        atoms = { as_atom(is_numeric_setting(p, name)) };
     } else {
-        atoms = choices_in(setting.about.choices);
+        atoms = choices_in(setting->about.choices);
         atoms.resize(has_blob ? PARAMETER_BLOB + 1 : PARAMETER_BLOB);
     }
     return atoms_copyout(argc, argv, int32_t(atoms.size()), atoms.data());
@@ -208,6 +211,7 @@ t_attribute* new_marks(const std::string& name, t_symbol* type, const Descriptio
         object_addattr_parse(a, "default", type, 0, about.usual);
     else if (about.usual)
         add_mark(a, "default", sym::empty);
+    add_computed_mark(a, "numeric");
     if (about.is_disabled)
         add_computed_mark(a, "disabled");
     if (about.is_switch || about.choices)
@@ -261,6 +265,7 @@ t_attribute* marks_of_value()
     add_mark(a, "label", gensym_tr("Parameter Value"));
     add_mark(a, "category", gensym_tr("Parameter"));
     add_flag_marks(a, "invisible -save -default attr_attr_save");
+    add_computed_mark(a, "numeric");
     return a;
 }
 
@@ -340,8 +345,12 @@ int32_t set_setting(void*, t_attribute* attribute, int32_t argc, t_atom* argv)
 int32_t set_published(void*, t_attribute* attribute, int32_t argc, t_atom* argv)
 {
     auto* p = as_forwarding(attribute)->parameter;
+    auto* setting = as_forwarding(attribute)->setting;
     EventContext context(EVENTCONTEXT_REMOTE, p, parameter_context(p));      // the box may free the parameter meanwhile
-    int32_t result = object_attr_setvalueof(p->valueof_attr, as_forwarding(attribute)->setting, argc, argv);
+    AtomList atoms(argc, argv);
+    if (atoms.size() > 0 && !read_item_name(p, setting, *atoms.data()))
+        return 0;
+    int32_t result = object_attr_setvalueof(p->valueof_attr, setting, atoms.size(), atoms.data());
     if (p->index >= 0)
         object_attr_setlong(p, sym::parameter_dirty, 1);
     return result;
@@ -461,6 +470,23 @@ t_symbol* published_name(t_symbol* name)
 {
     auto* setting = find_setting(name);
     return setting ? setting->published_marks->name : nullptr;
+}
+
+bool is_numeric_setting(const P* p, t_symbol* setting)
+{
+    auto* source = class_attr_get(kiv::class_of<P>, setting);
+    if (setting == sym::valueof || (source && source->element == Element::ATOM && setting != sym::parameter_enum))
+        return p->is_numeric() && p->type != PARAMETER_ENUM;
+    return source && source->element >= Element::CHAR && source->element <= Element::FLOAT64;
+}
+
+bool read_item_name(P* p, t_symbol* setting, t_atom& value)
+{
+    bool is_choice = p->type == PARAMETER_ENUM && (setting == sym::parameter_mval || setting == sym::parameter_initial);
+    if (!is_choice || value.type != ATOM_SYMBOL)
+        return true;
+    value = as_atom(to_int(parameter_text_to_value(p, value.s->name)));
+    return value.l >= 0;
 }
 
 void set_scripting_name(t_param_object* p, kiv::Atoms atoms)

@@ -9,6 +9,7 @@
 
 #include "core/text/atom_text.h"
 #include "params/hub/hub.h"
+#include "params/model/box_attributes.h"
 
 using P = t_param_object;
 
@@ -199,7 +200,7 @@ std::string cell_text(P* p, t_symbol* column)
         return entry_count(p, d) == 1 ? "1 entry" : std::to_string(entry_count(p, d)) + " entries";
     // A list is read back from the text that is edited, so its words keep their quotes.
     bool is_list = is_among(column, { "range", "modrange", "initial", "mval" });
-    return atoms.empty() && !p->is_numeric() ? "empty" : atoms_text(atoms, is_list ? 0 : ATOM_TEXT_PLAIN);
+    return atoms.empty() && !p->is_numeric() ? "empty" : atoms_text(atoms, ATOM_TEXT_AS_TYPED | (is_list ? 0 : ATOM_TEXT_PLAIN));
 }
 
 static int32_t chosen_code(const P* p, t_symbol* column, t_symbol* label)
@@ -209,22 +210,14 @@ static int32_t chosen_code(const P* p, t_symbol* column, t_symbol* label)
     return found != items.end() ? int32_t(found - items.begin()) : is_among(column, { "unitstyle" }) ? UNIT_NATIVE : 0;
 }
 
-// A word where a number belongs would count as 0, and a slider would jump to its least value. Only the name of an item has one.
-static bool is_misspelt_number(const P* p, const ParameterColumn& column, const t_atom& first)
-{
-    bool is_value = p->is_numeric() && is_among(column.name(), { "mval", "initial" });
-    bool is_number = is_value || column.value == CellValue::LONG || column.value == CellValue::FLOAT;
-    if (!is_number || first.type != ATOM_SYMBOL)
-        return false;
-    return !is_value || p->type != PARAMETER_ENUM || !std::ranges::count(p->read(&P::enum_values), first.s);
-}
-
 void set_cell(P* p, t_symbol* column, kiv::Atoms atoms)
 {
     auto* described = find_parameter_column(column);
-    if (described && !atoms.empty() && is_misspelt_number(p, *described, atoms[0]))
-        return;
     auto* first = atoms.empty() ? nullptr : &atoms[0];
+    // A word where a number belongs would count as 0, and a slider would jump to its least value.
+    bool is_word = first && first->type == ATOM_SYMBOL && described && described->value != CellValue::CHOICE;
+    if (is_word && (is_numeric_setting(p, column) || !read_item_name(p, column, *first)))
+        return;
     NamedByDocument naming(p);
     switch (described ? described->value : CellValue::NONE) {
     case CellValue::NONE: break;

@@ -14,6 +14,7 @@
 #include "dataview/model/dataview.h"
 #include "dataview/table/cells.h"
 #include "dataview/windows/window_table.h"
+#include "params/model/box_attributes.h"
 #include "params/model/values.h"
 #include "params/window/cells.h"
 #include "params/window/window.h"
@@ -195,6 +196,8 @@ void ParameterTable::get_component(t_symbol* column, P* p, int32_t* kind, int32_
         *flags |= MENU_INDEX | MENU_CUSTOM_PAINT | MENU_SELECTS_ROW;
     else if (value == CellValue::SYMBOL)
         *flags |= LABEL_SYMBOL;
+    else if (*kind == CELL_LABEL && is_numeric_setting(p, column))
+        *flags |= LABEL_NUMBERS;
 }
 
 void ParameterTable::get_column_clue(t_symbol* column, const char** category, const char** key, char* is_name, char*)

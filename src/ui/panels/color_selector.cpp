@@ -1,6 +1,7 @@
 #include "ui/panels/color_selector.h"
 
 #include <kiv/translation.h>
+#include <kiv/typednumber.h>
 
 #include "graphics/drawing/convert.h"
 #include "graphics/text/typeface.h"
@@ -128,9 +129,12 @@ public:
     }
     double getValueFromText(const juce::String& text) override
     {
-        if (m_owner.m_slider_mode == FRACTIONS)
-            return clamped(text.getFloatValue()) * 255;
-        return std::clamp(m_owner.m_slider_mode == INTEGERS ? text.getIntValue() : text.getHexValue32(), 0, 255);
+        bool is_hexadecimal = m_owner.m_slider_mode == HEXADECIMAL;
+        auto number = kiv::typed_number((is_hexadecimal ? "0x" : "") + text.trim().toStdString());
+        if (!number)
+            return getValue();
+        return m_owner.m_slider_mode == FRACTIONS ? clamped(atom_getfloat(&*number)) * 255
+                                                  : std::clamp(atom_getlong(&*number), 0, 255);
     }
 
 private:

@@ -3,6 +3,7 @@
 #include <kiv/attribute.h>
 #include <kiv/font.h>
 #include <kiv/translation.h>
+#include <kiv/typednumber.h>
 #include <kiv/window.h>
 
 #include "app/menus/menubar.h"
@@ -218,7 +219,8 @@ void FontDialog::chooseSize(const juce::String& text)
 {
     constexpr double least_change = 0.05;
     EventScope scope(EventScope::MOUSE, *this);
-    double size = std::min(text.getDoubleValue(), largest_font_size);
+    auto typed = kiv::typed_number(text.toStdString());
+    double size = std::min(typed ? double(atom_getfloat(&*typed)) : 0, largest_font_size);
     auto common = m_font_of_targets().size;
     if (size > 0 && !(common && std::abs(size - *common) <= least_change))
         object_attr_setfloat(sym::kiv->thing, sym::fontpanelfontsize, float(size));
