@@ -322,6 +322,29 @@ TEST_F(Files, OfTheUserAreNotDeletedByMistake)
     EXPECT_TRUE(path_fileexists("searched/in/keep", root));
 }
 
+// An archive of a few bytes can hold a file that is as large as a disk.
+TEST_F(Files, AreReadWholeOrRefusedAtOnce)
+{
+    const std::string zeros(5000, '\0');
+    struct Case {
+        std::string beginning;
+        uintmax_t size;
+        int64_t largest;
+        int32_t result;
+    };
+    const Case cases[] = { { "", 3'000'000'000, UINT32_MAX, EILSEQ }, { "\x89PNG", 3'000'000'000, 1 << 30, EFBIG },
+        { "text" + zeros + "more", 0, UINT32_MAX, 0 }, { zeros.substr(0, 4000), 0, UINT32_MAX, 0 }, { "", 0, UINT32_MAX, 0 },
+        { "12345", 0, 5, 0 }, { "123456", 0, 5, EFBIG } };
+    for (auto& c : cases) {
+        tree.write("file", c.beginning);
+        if (c.size != 0)
+            std::filesystem::resize_file(tree.name + "/file", c.size);
+        std::string bytes;
+        EXPECT_EQ(read_file("file", tree.path(""), bytes, c.largest), c.result) << c.beginning.size() << ' ' << c.size;
+        EXPECT_EQ(bytes == c.beginning, c.result == 0);
+    }
+}
+
 TEST_F(Files, AreFoundWhereALinkLeadsNow)
 {
     namespace fs = std::filesystem;

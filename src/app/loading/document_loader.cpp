@@ -165,11 +165,11 @@ t_object* jpatcher_load_namespace(
             error(translated_format("can't load patcher: error %d opening %s"), result, name);
             return nullptr;
         }
+        if (int64_t size = 0; sysfile_geteof64(document.file, &size) == 0 && size > std::numeric_limits<int32_t>::max()) {
+            error("jpatcher_load_namespace: patcher [%s] is too big!", name);
+            return nullptr;
+        }
         sysfile_readtextfile(document.file, text.handle, 0, 0);
-    }
-    if (text.handle->length > size_t(std::numeric_limits<int32_t>::max())) {
-        error("jpatcher_load_namespace: patcher [%s] is too big!", name);
-        return nullptr;
     }
     std::string_view document(text.handle->data, text.handle->length);
     if (document.find_first_not_of(std::string_view(" \t\r\n\0", 5)) == document.npos) {

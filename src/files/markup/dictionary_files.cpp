@@ -9,7 +9,7 @@ int32_t dictionary_read(const char* name, int16_t path, t_dictionary** d) noexce
 {
     *d = nullptr;
     std::string text;
-    int32_t result = read_file(name, path, text);
+    int32_t result = read_file(name, path, text, INT32_MAX);
     if (result != 0)
         return result;
 

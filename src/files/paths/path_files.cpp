@@ -154,17 +154,13 @@ int32_t path_createsysfile(const char* name, t_pathid path, uint32_t, t_sysfile*
     return full_name.empty() ? -1 : sysfile_create(full_name, file);
 }
 
-int32_t read_file(const char* name, t_pathid path, std::string& bytes)
+int32_t read_file(const char* name, t_pathid path, std::string& bytes, int64_t largest)
 {
     t_sysfile* f;
-    t_handle read = nullptr;
     if (int32_t result = path_opensysfile(name, path, &f, 1); result != 0)
         return result;
-    int32_t result = sysfile_readtohandle(f, &read);
+    int32_t result = read_whole(f, bytes, largest);
     sysfile_close(f);
-    if (result == 0)
-        bytes.assign(read->data, sysmem_handlesize(read));
-    sysmem_freehandle(read);
     return result;
 }
 

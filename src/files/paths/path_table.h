@@ -46,5 +46,5 @@ bool is_in_folder(
 bool file_time(const std::string& full_name, int64_t& nanoseconds);
 
 // Reading and writing whole files, as in system/os/sysfile.h, but by folder and name. A collective can only be read.
-int32_t read_file(const char* name, t_pathid path, std::string& bytes);
+int32_t read_file(const char* name, t_pathid path, std::string& bytes, int64_t largest = UINT32_MAX);
 int32_t write_file(const char* name, t_pathid path, std::string_view bytes);

@@ -22,7 +22,8 @@ t_jsurface::~t_jsurface()
 
 bool read_drawing_file(const char* function, const char* name, t_pathid path, std::string& bytes)
 {
-    if (name && read_file(name, path, bytes) == 0)
+    constexpr int64_t largest = int64_t(1) << 30;      // twice the pixels of the largest picture that can be held
+    if (name && read_file(name, path, bytes, largest) == 0)
         return true;
     if (is_collective(path))
         error("%s: unable to write temp file", function);

@@ -227,13 +227,11 @@ private:
     int32_t m_before;
 };
 
-// The size that remains to be read, or no more than `most` of it.
-int32_t read_bytes(t_sysfile* f, uint32_t most, std::string& bytes)
+int32_t read_beginning(t_sysfile* f, uint32_t most, std::string& bytes)
 {
     uint32_t size = 0;
     sysfile_geteof(f, &size);
-    if (most != 0)
-        size = std::min(size, most);
+    size = std::min(size, most);
     bytes.resize(size);
     int32_t result = sysfile_read(f, &size, bytes.data());
     bytes.resize(size);
@@ -491,7 +489,7 @@ int32_t sysfile_readtextfile(t_sysfile* f, t_handle text, uint32_t most, int32_t
     sysmem_lockhandle(text, 0);
     try {
         std::string bytes;
-        if (read_bytes(f, most, bytes) != 0)
+        if ((most != 0 ? read_beginning(f, most, bytes) : read_whole(f, bytes, INT32_MAX)) != 0)
             return -1;
         if (bytes.size() > INT32_MAX)
             return -1;
@@ -558,16 +556,39 @@ int32_t sysfile_spoolcopy(t_sysfile* source, t_sysfile* destination, uint32_t co
 }
 
 // ---- whole files -------------------------------------------------------------------------------------------------
+int32_t read_whole(t_sysfile* f, std::string& bytes, int64_t largest)
+{
+    constexpr int64_t first_part = 4096;
+    int64_t size = 0;
+    if (int32_t result = sysfile_geteof64(f, &size); result != 0)
+        return result;
+    if (size > largest)
+        return EFBIG;
+    auto read_up_to = [&](int64_t end) {
+        size_t start = bytes.size();
+        bytes.resize(size_t(end));
+        auto count = uint32_t(size_t(end) - start);
+        int32_t result = count == 0 ? 0 : sysfile_read(f, &count, bytes.data() + start);
+        bytes.resize(start + count);
+        return result == end_of_file ? 0 : result;
+    };
+    try {
+        bytes.clear();
+        int32_t result = read_up_to(std::min(size, first_part));
+        if (size > first_part && bytes.find_first_not_of('\0') == bytes.npos)
+            return EILSEQ;
+        return result == 0 ? read_up_to(size) : result;
+    } catch (const std::exception&) {      // the size is the file's: there may be no memory for it
+        return ENOMEM;
+    }
+}
+
 int32_t read_file(const std::string& name, std::string& bytes)
 {
     t_sysfile* f;
     if (int32_t result = sysfile_open(name, 1, &f); result != 0)
         return result;
-    int32_t result = -1;
-    try {
-        result = read_bytes(f, 0, bytes);
-    } catch (const std::exception&) {
-    }
+    int32_t result = read_whole(f, bytes);
     sysfile_close(f);
     return result;
 }

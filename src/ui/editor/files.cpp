@@ -9,6 +9,7 @@
 #include <kiv/translation.h>
 #include <kiv/window.h>
 
+#include <cerrno>
 #include <cstring>
 
 #include "app/kiv/kiv_messages.h"
@@ -204,12 +205,16 @@ void jed_openfile(const char* name, t_pathid path) noexcept
     t_fileinfo info {};
     if (path_extendedfileinfo(name, path, &info, types, std::size(types), 0) == 0 && info.type == file_type("kivb"))
         return open_old_patcher(name, path);
+    constexpr int64_t largest = int64_t(1) << 28;      // the editor needs several times as much
     std::string bytes;
-    if (int32_t result = read_file(name, path, bytes); result != 0)
+    int32_t result = read_file(name, path, bytes, largest);
+    if (result == EFBIG)
+        return error("%s: can't open, it is too large", name);
+    if (result != 0 && result != EILSEQ)
         return error("%s: can't open, error %d", name, result);
     t_symbol* set = nullptr;
     juce::String text;
-    if (!decode_text(bytes, set, text))
+    if (result == EILSEQ || !decode_text(bytes, set, text))
         return error("%s: can't open, this is no text", name);
     if (auto* x = new_editor()) {
         x->set_file(name, path);
