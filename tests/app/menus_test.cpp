@@ -272,6 +272,7 @@ TEST_F(MenuFile, ListsTheFilesOfAFolder)
     for (auto* file : { "x/b.kivpat", "x/.hidden.kivpat", "x/notes.pdf", "x/more/c.kivpat", "x/more/x/d.kivpat" })
         tree.write(file, "{\"patcher\": {}}");
     std::filesystem::create_directory_symlink(tree.name + "/x", tree.name + "/x/more/back");
+    std::filesystem::create_directory_symlink("/", tree.name + "/x/more/all");
     auto* command = jcommand_new({ .name = gensym("mt_files"), .enumeration_message = gensym("list") });
     auto* menu = jmenu_new(gensym("mt_folder"), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr);
     auto* table = hashtab_new(0);

@@ -353,6 +353,7 @@ TEST_F(Project, AddsEachNameOnce)
         { "far/a.kivpat", "far/inner/A.KIVPAT", "far/inner/b.kivpat", "far/c.kvf", "far/song.mid", "later/late.wav" })
         tree.write(file, patcher_needing({}));
     std::filesystem::create_directory_symlink("..", in_tree("far/inner/back"));
+    std::filesystem::create_directory_symlink("/", in_tree("far/inner/all"));
     auto* x = open(contents_of({ "late.wav" }));
     EXPECT_EQ(object_method(x, gensym("addfolder"), tree.path("far")), 0);
     EXPECT_EQ(int32_t(object_method(x, gensym("add"), "nothing.wav", tree.path("far"))), -1);

@@ -3,14 +3,13 @@
 #include <kiv/fileformat.h>
 #include <kiv/hashtab.h>
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstdio>
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "files/formats/file_formats.h"
+#include "files/paths/folder_walk.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -62,30 +61,17 @@ struct FolderMenu {
     t_jmenu_filter filter;
     std::vector<uint32_t> types;
     t_hashtab* table;
-    std::vector<std::pair<dev_t, ino_t>> open_folders;      // a link may lead back into one
 
-    bool enter(t_pathid path)
+    void add_folder(t_jmenu* menu, t_pathid path, const char* name, const FolderStep& above)
     {
-        struct stat info;
-        if (stat(full_name_in(path, "").c_str(), &info) != 0)
-            return false;
-        std::pair folder(info.st_dev, info.st_ino);
-        if (std::ranges::find(open_folders, folder) != open_folders.end())
-            return false;
-        open_folders.push_back(folder);
-        return true;
-    }
-
-    void add_folder(t_jmenu* menu, t_pathid path, const char* name)
-    {
-        t_pathid folder;
-        if (path_subfolderid(path, name, &folder) != 0 || !enter(folder))
+        t_pathid folder = folder_on_walk(path, name);
+        FolderStep step(folder, &above);
+        if (folder == 0 || !step.may_enter())
             return;
         auto own_name = "enumeratepath_" + std::string(name) + '_' + std::to_string(folder) + '_' + command->name->name;
         auto* submenu = empty_menu(named(own_name), gensym(name), 0, JMENU_ENUMERATED | JMENU_FOLDER);
-        fill(submenu, folder);
+        fill(submenu, folder, step);
         jmenu_addsubmenu(menu, submenu, command);
-        open_folders.pop_back();
     }
 
     void add_file(t_jmenu* menu, t_pathid path, uint32_t type, const char* name)
@@ -105,7 +91,7 @@ struct FolderMenu {
         hashtab_store(table, reinterpret_cast<void*>(t_word(id)), file);
     }
 
-    void fill(t_jmenu* menu, t_pathid path)
+    void fill(t_jmenu* menu, t_pathid path, const FolderStep& step)
     {
         auto* folder = path_openfolder(path);
         if (!folder)
@@ -120,7 +106,7 @@ struct FolderMenu {
             if (is_wanted && !(filter && filter(type, name, path)))
                 add_file(menu, path, type, name);
             else if (!is_wanted && is_folder && (flags & JMENU_PATH_SUBFOLDERS))
-                add_folder(menu, path, name);
+                add_folder(menu, path, name, step);
         }
         path_closefolder(folder);
     }
@@ -219,9 +205,9 @@ void jmenu_enumerate_path(t_jmenu* menu, t_jcommand* command, int16_t path, int3
     if (!(flags & JMENU_PATH_APPEND))
         jmenu_clearenums(menu, command);
     for (auto* filled : menus_to_fill(menu, command)) {
-        FolderMenu folder { command, flags, filter, kinds ? typelist_make(kinds) : std::vector<uint32_t> {}, table, {} };
-        if (folder.enter(path))
-            folder.fill(filled, path);
+        FolderMenu folder { command, flags, filter, kinds ? typelist_make(kinds) : std::vector<uint32_t> {}, table };
+        if (FolderStep step(path, nullptr); step.may_enter())
+            folder.fill(filled, path, step);
     }
 }
 

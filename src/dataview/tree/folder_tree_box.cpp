@@ -88,8 +88,8 @@ Item* FolderTreeBox::make_item(t_jdatatree* tree, const char* name, t_pathid fol
         return item;
     FolderStep step(folder, above);
     for (auto& entry : step.may_enter() ? entries_of_folder(folder) : std::vector<FolderEntry>()) {
-        t_pathid inner = 0;
-        if (is_shown(entry) && (!entry.is_folder || path_subfolderid(folder, entry.name.c_str(), &inner) == 0))
+        t_pathid inner = is_shown(entry) && entry.is_folder ? folder_on_walk(folder, entry.name) : t_pathid(0);
+        if (is_shown(entry) && (!entry.is_folder || inner != 0))
             item->add(make_item(tree, entry.name.c_str(), inner, &step));
     }
     return item;

@@ -16,8 +16,7 @@ void SearchCache::rebuild(const std::vector<t_projectsearchpath>& entries)
             continue;
         index->add(entry.path, entry.is_recursive);
         if (index->has_left_out(entry.path) && m_large_entries.insert(entry.path).second)
-            post_warn("project: %s has more than %d folders, and the rest of them is not searched", entry.folder->name,
-                int(most_folders_of_entry));
+            warn_of_many_folders(entry.folder->name);
     }
     std::lock_guard guard(m_lock);
     m_index.swap(index);

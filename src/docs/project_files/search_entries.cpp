@@ -3,10 +3,16 @@
 #include <algorithm>
 
 #include "core/atoms/known_symbols.h"
+#include "core/base/post.h"
 #include "docs/project_files/folder_rules.h"
 #include "docs/project_files/lookup.h"
 #include "files/paths/path_table.h"
 #include "files/search/file_index.h"
+
+void warn_of_many_folders(const char* folder)
+{
+    post_warn("project: %s has more than %d folders, and the rest of them is not searched", folder, int(most_folders_of_entry));
+}
 
 std::vector<t_pathid> folders_of(const t_projectsearchpath& entry)
 {

@@ -18,6 +18,7 @@ struct t_projectsearchpath {
 
 // A document may name the root of the disk, whose folders would keep the program busy and use up all path ids.
 constexpr size_t most_folders_of_entry = 10000;
+void warn_of_many_folders(const char* folder);
 
 // The entry's folder, and its subfolders when it is recursive.
 std::vector<t_pathid> folders_of(const t_projectsearchpath& entry);

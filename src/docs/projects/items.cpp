@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "docs/project_files/lookup.h"
+#include "docs/project_files/search_entries.h"
 #include "docs/projects/project.h"
 #include "files/formats/plugin_properties.h"
 #include "files/paths/folder_walk.h"
@@ -75,7 +76,8 @@ void choose_scope(t_project* x, const t_projectcategory& category, ItemSettings&
         item.path = 0;
 }
 
-void add_tree(t_project* x, t_pathid folder, const FolderStep* above)
+// Adds the files of a folder and of those in it, as long as there is room for subfolders.
+void add_tree(t_project* x, t_pathid folder, const FolderStep* above, size_t& room)
 {
     FolderStep step(folder, above);
     if (!step.may_enter())
@@ -83,8 +85,8 @@ void add_tree(t_project* x, t_pathid folder, const FolderStep* above)
     for (auto& entry : entries_of_folder(folder)) {
         if (!entry.is_folder)
             x->add_file(entry.name.c_str(), folder);
-        else if (t_pathid inner = 0; path_subfolderid(folder, entry.name.c_str(), &inner) == 0)
-            add_tree(x, inner, &step);
+        else if (t_pathid inner = room > 0 ? folder_on_walk(folder, entry.name) : t_pathid(0); inner != 0)
+            add_tree(x, inner, &step, --room);
     }
 }
 
@@ -241,7 +243,10 @@ int32_t t_project::add_folder(t_pathid path)
     if (!folder)
         return -1;
     path_closefolder(folder);
-    add_tree(this, path, nullptr);
+    size_t room = most_folders_of_entry;
+    add_tree(this, path, nullptr, room);
+    if (room == 0)
+        warn_of_many_folders(full_name_in(path, "").c_str());
     return 0;
 }
 

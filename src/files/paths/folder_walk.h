@@ -1,4 +1,6 @@
-// For whoever goes through a folder and all folders in it. Links can form a circle, so each folder is entered once on a way down.
+// For whoever goes through a folder and all folders in it. Links can form a circle, so each folder is entered once on a way down. A
+// stranger's folder may lead anywhere: no link is followed to the home folder, to one that holds it, or into /proc, and no walk enters a
+// folder where everybody may put files, such as /tmp, unless it began in one.
 #pragma once
 
 #include <kiv/path.h>
@@ -14,16 +16,25 @@ struct FolderEntry {
 };
 
 std::vector<FolderEntry> entries_of_folder(t_pathid folder);      // as path_foldernextfile gives them
+t_pathid folder_on_walk(
+    t_pathid folder, const std::string& name);      // the folder of this name in it; 0 when no id is left for a search
+
+bool is_open_to_all(const std::string& folder);      // everybody may put files there
+bool may_walk_into(const std::string& folder, bool began_open_to_all);
 
 // One step on the way down, which lives on the stack while its folder is gone through.
 class FolderStep {
 public:
     FolderStep(t_pathid folder, const FolderStep* above);
 
-    bool may_enter() const { return m_may_enter; }      // false for a folder that is on the way already, or too deep
+    bool may_enter() const
+    {
+        return m_may_enter;
+    }      // false for a folder that is on the way already, too deep, or out of bounds
 
 private:
     const FolderStep* m_above;
     std::pair<uint64_t, uint64_t> m_identity {};      // the device, and the folder's number on it
+    bool m_began_open_to_all;
     bool m_may_enter = false;
 };

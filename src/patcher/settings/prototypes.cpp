@@ -71,8 +71,7 @@ void scan(t_pathid folder, t_symbol* class_name, const FolderStep* above)
     if (!step.may_enter())
         return;
     for (auto& entry : entries_of_folder(folder)) {
-        t_pathid inner = 0;
-        if (entry.is_folder && path_subfolderid(folder, entry.name.c_str(), &inner) == 0)
+        if (t_pathid inner = entry.is_folder ? folder_on_walk(folder, entry.name) : t_pathid(0); inner != 0)
             scan(inner, gensym(entry.name.c_str()), &step);
         else if (class_name && std::ranges::count(document_types, entry.type))
             add_prototype(
