@@ -151,3 +151,28 @@ TEST_F(Playing, AClickRightAfterAMenuCountsOnceAndWhereItWasMade)
             heard += line.starts_with(word) ? word.substr(0, 1) : "";
     EXPECT_EQ(heard, "tctctc");
 }
+
+TEST_F(Playing, ALongMenuOpensWithTheChosenItemUnderThePointer)
+{
+    std::string items;
+    for (int i = 0; i < 80; ++i)
+        items += (i ? ", \"item" : "\"item") + std::to_string(i) + '"';
+    Program program;
+    program.start({ program.home.write("long.kivpat",
+        R"({"patcher": {"defrect": [100, 100, 300, 400], "locked": 1, "boxes": [
+        {"box": {"kivclass": "newobj", "id": "a", "text": "receive menu", "patching_rect": [20, 20, 100, 22]}},
+        {"box": {"kivclass": "umenu", "id": "b", "items": [)"
+            + items + R"(], "patching_rect": [20, 200, 100, 22]}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "print", "patching_rect": [20, 240, 80, 22]}}], "lines": [
+        {"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+        {"patchline": {"source": ["b", 1], "destination": ["c", 0]}}]}})") });
+    auto shown = window("long");
+    for (std::string chosen : { "72", "5", "40" }) {
+        program.send("menu " + chosen + ";");
+        EXPECT_EQ(program.wait_for_line("item"), "item" + chosen + " ");
+        click(shown.at(60, 235));
+        popup(300).wait_until_drawn();
+        click(shown.at(60, 235));
+        EXPECT_EQ(program.wait_for_line("item"), "item" + chosen + " ");
+    }
+}

@@ -217,5 +217,7 @@ int wait_for_choice(juce::PopupMenu menu, const juce::PopupMenu::Options& option
 {
     if (menu.getNumItems() == 0)
         return 0;
-    return wait_for_result([&](auto take) { menu.showMenuAsync(options, std::move(take)); });
+    // JUCE moves the menu up or down so that a certain item lies under the pointer. In another column that would be another item.
+    auto shown = options.getItemThatMustBeVisible() ? options.withMaximumNumColumns(1) : options;
+    return wait_for_result([&](auto take) { menu.showMenuAsync(shown, std::move(take)); });
 }
