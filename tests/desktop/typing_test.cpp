@@ -190,6 +190,20 @@ TEST_F(TypingByHand, ACompletionIsChosenWithTheMouse)
     EXPECT_EQ(count(copy_all(), "\"trigger b b\""), 1);
 }
 
+TEST_F(TypingByHand, HintsGoWithTheKeyboardWhereverThePointerIs)
+{
+    work = open(program, "work", "");
+    move(at(60, 60));
+    type("nprint ");
+    auto hints = popup();
+    work.wait_until_drawn();
+    click(hints.at(100, 80));      // where they are empty
+    EXPECT_EQ(popup(), hints);
+    key("ctrl+shift+n");
+    program.window("Untitled");
+    wait_until_gone(hints);
+}
+
 TEST_F(TypingByHand, TheCircleMenuDuplicatesAndClearsItsBox)
 {
     work = open(program, "work", R"({"box": {"kivclass": "newobj", "text": "pack", "patching_rect": [200, 150, 80, 22]}})");

@@ -98,7 +98,7 @@ void AutoCompletionComponent::componentMovedOrResized(juce::Component&, bool, bo
 // Should a click into the popup take the keyboard from the editor, that gets it back at the release.
 void AutoCompletionComponent::editorLostFocus()
 {
-    if (!isOnDesktop() || !getScreenBounds().contains(juce::Desktop::getMousePosition()))
+    if (!isMouseButtonDown(true))
         hide();
 }
 
