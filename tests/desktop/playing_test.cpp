@@ -176,3 +176,38 @@ TEST_F(Playing, ALongMenuOpensWithTheChosenItemUnderThePointer)
         EXPECT_EQ(program.wait_for_line("item"), "item" + chosen + " ");
     }
 }
+
+TEST_F(Playing, ACtrlClickPlaysABoxOfAnUnlockedPatcher)
+{
+    Program program;
+    const std::string number = R"({"box": {"kivclass": "number", "id": "a", "patching_rect": [20, 20, 60, 22]}},
+        {"box": {"kivclass": "newobj", "id": "b", "text": "print", "patching_rect": [100, 20, 60, 22]}})";
+    const std::string cord = R"(], "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]}})";
+    program.home.write("panel.kivpat",
+        R"({"patcher": {"locked": 1, "boxes": [)" + number + R"(,
+        {"box": {"kivclass": "newobj", "id": "c", "text": "p inside", "patching_rect": [20, 60, 80, 22],
+            "patcher": {"boxes": []}}})"
+            + cord);
+    program.start({ program.home.write("song.kivpat",
+        R"({"patcher": {"defrect": [100, 100, 400, 300], "locked": 0, "boxes": [)" + number + R"(,
+        {"box": {"kivclass": "bpatcher", "id": "c", "name": "panel.kivpat", "patching_rect": [0, 100, 200, 100]}})"
+            + cord) });
+    auto song = window("song");
+    const Point box = song.at(60, 55), box_in_panel = song.at(60, 155), patcher_in_panel = song.at(40, 195);
+    for (auto [place, typed] : { std::pair { box, "150" }, { box_in_panel, "88" } }) {
+        click(place, "ctrl");
+        type(typed);
+        key("Return");
+        program.wait_for_line(typed);
+        type("7");
+        click(song.at(300, 250));      // elsewhere
+        program.wait_for_line("7");
+    }
+    double_click(patcher_in_panel, "ctrl");
+    window("inside").close();
+    song.activate();
+    EXPECT_EQ(song.title(), "song");
+    click(box, "ctrl");
+    key("b");      // which makes a button, since a number has no use for it
+    EXPECT_TRUE(eventually([&] { return song.title() == "song*"; }));
+}

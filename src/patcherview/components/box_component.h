@@ -107,12 +107,14 @@ private:
     template<class Answer>
     Answer sendMouse(const to_box::Pointer<Answer>& message, juce::Point<float> place, const juce::ModifierKeys& modifiers);
     bool askForInteraction(const juce::MouseEvent& e);
+    juce::Component* findContained(const juce::MouseEvent& e);
     bool forwardPress(const juce::MouseEvent& e, bool takes_focus);
     void releaseMouseTarget();
     void dragByDeltas(const juce::MouseEvent& e);
     void showFileDrag(bool is_over, t_symbol* message);
     bool sendKey(const to_box::Key& message, const juce::KeyPress& key, bool is_repeat = false);
     void releaseKeys();
+    void reportFocus(bool has_focus);
 
     PatcherComponent& m_canvas;
     t_patcherview* m_view;

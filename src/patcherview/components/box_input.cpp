@@ -83,17 +83,23 @@ bool BoxComponent::askForInteraction(const juce::MouseEvent& e)
 }
 
 // In an unlocked view the contained component takes no clicks by itself: those that are meant for it are handed on.
-bool BoxComponent::forwardPress(const juce::MouseEvent& e, bool takes_focus)
+juce::Component* BoxComponent::findContained(const juce::MouseEvent& e)
 {
     if (!m_contained || m_view->is_locked() || (e.mods.isCtrlDown() && e.mods.isShiftDown()))
-        return false;
+        return nullptr;
     m_contained->setInterceptsMouseClicks(m_contained_takes_clicks, m_contained_children_take_clicks);
-    m_mouse_target = m_contained->getComponentAt(m_contained->getLocalPoint(this, e.position));
+    auto* found = m_contained->getComponentAt(m_contained->getLocalPoint(this, e.position));
     refreshClicks();
+    return found;
+}
+
+bool BoxComponent::forwardPress(const juce::MouseEvent& e, bool takes_focus)
+{
+    m_mouse_target = findContained(e);
     auto target = m_mouse_target;
     if (!target)
         return false;
-    if (takes_focus)
+    if (takes_focus || target->getMouseClickGrabsKeyboardFocus())
         target->grabKeyboardFocus();
     if (target)
         target->mouseDown(e.getEventRelativeTo(target));
@@ -116,9 +122,13 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
     m_mouse_is_down = false;
     m_mouse_target = nullptr;
     bool wants_interaction = askForInteraction(e);
-    if (!self || !m_canvas.mouse->handleBoxMouseDown(e, *this) || !self)
+    bool is_for_object = self && m_canvas.mouse->handleBoxMouseDown(e, *this);
+    // JUCE has given the keyboard to the box before it was known whom the press is for.
+    if (self && !is_for_object && !m_view->is_locked())
+        reportFocus(false);
+    if (!self || !is_for_object)
         return;
-    if (wants_interaction)
+    if (wants_interaction || m_box->canhilite)
         focusOfChildComponentChanged(focusChangedByMouseClick);
     if (self && m_text_field && !m_view->is_locked())
         m_text_field->mouseDown(e.getEventRelativeTo(m_text_field));
@@ -194,7 +204,9 @@ void BoxComponent::mouseDoubleClick(const juce::MouseEvent& e)
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     if (!m_view->is_locked() && !e.mods.isCtrlDown() && m_canvas.interactingBox() != this)
         return;
-    if (listener_for(m_box, to_box::mousedoubleclick))
+    if (auto* target = findContained(e))
+        target->mouseDoubleClick(e.getEventRelativeTo(target));
+    else if (listener_for(m_box, to_box::mousedoubleclick))
         sendMouse(to_box::mousedoubleclick, e.position, e.mods);
     else if (auto* x = object_of(m_box); x != m_box && !m_contained && zgetfn(x, sym::dblclick))
         call_watched_method(x, sym::dblclick);
@@ -390,7 +402,13 @@ void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
         releaseMouseTarget();
     if (m_canvas.editingBox() == this)
         repaint();
-    if (has_focus == m_has_focus || !(m_view->is_locked() || m_view->unlockedinteraction || m_has_focus))
+    if (m_view->is_locked() || m_view->unlockedinteraction || m_has_focus)
+        reportFocus(has_focus);
+}
+
+void BoxComponent::reportFocus(bool has_focus)
+{
+    if (has_focus == m_has_focus)
         return;
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_KEYBOARD);
     Self self(this);
