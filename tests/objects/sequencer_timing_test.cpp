@@ -7,6 +7,7 @@
 #include <random>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "objects/sequencing/midi_sequence.h"
@@ -156,6 +157,24 @@ TEST_F(SequencerTiming, PlayTracksThatStayTogether)
             EXPECT_NEAR(due, now - pause, track->distance + most_late) << speed;
         }
     }
+}
+
+// A chord that is repeated at once sounds as often as it can, and never catches up.
+TEST_F(SequencerTiming, LeaveTimeForOthersWhenALoopHasNoLength)
+{
+    constexpr double most_late = 30;
+    tree.write("chord.txt", "0 192 1;\n0 192 2;\n");
+    tree.write("song.txt", "0 192 1;\n10 192 1;\n");
+    Track chord(tree.name + "/chord.txt", 0, 1024, &now), song(tree.name + "/song.txt", 10, 1024, &now);
+    song.box.send(song.start);
+    chord.box.send(chord.start);
+    double begin = now, latest = now, longest = 0;
+    while (now < begin + 5000)
+        pass(1);
+    for (double time : song.heard)
+        longest = std::max(longest, time - std::exchange(latest, time));
+    EXPECT_LE(longest, most_late);
+    EXPECT_GT(chord.heard.size(), 5000u);
 }
 
 MidiSequence random_notes(std::mt19937& random)

@@ -67,13 +67,15 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
 }
 
 // An event that comes late is sent in the time at which it was due, so that what it starts is not late, such as the next round of a loop.
-void Sequencer::keep_time()
+// Returns when it came.
+double Sequencer::keep_time()
 {
     constexpr double longest_delay = 1000;      // else the time was set
     double time = now(), delay = time - m_due;
     if (delay < 0 || delay > longest_delay)
         m_due = time;
     scheduler().time = m_due;
+    return time;
 }
 
 void Sequencer::play()
@@ -86,7 +88,7 @@ void Sequencer::play()
     if (!std::exchange(
             m_has_begun, true))      // whoever started it may have held up the first tick, as while a document is opened
         return play_at(now() + scaled(m_elapsed));
-    keep_time();
+    double came = keep_time();
     while (m_position < m_sequence.size()) {
         MidiEventBytes message(m_sequence[m_position], m_is_in_sysex);
         uint32_t run = m_run;
@@ -108,6 +110,10 @@ void Sequencer::play()
         return;
     }
     m_state = State::IDLE;
+    constexpr double shortest_round =
+        1;      // a loop of shorter ones could never catch up, and would keep all other clocks waiting
+    if (scaled(m_elapsed) < shortest_round)
+        scheduler().time = came;
     lock.unlock();
     m_done(this);
 }

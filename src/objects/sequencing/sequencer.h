@@ -111,7 +111,7 @@ private:
     t_scheduler& scheduler() { return scheduler_fromobject(this)->runner(); }
     double now() { return scheduler().current_time(); }
     void play_at(double time);
-    void keep_time();
+    double keep_time();
     double scaled(int64_t milliseconds) const { return double(milliseconds) * m_slowness; }
 
     void start_recording(bool clears);
