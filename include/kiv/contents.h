@@ -35,6 +35,10 @@ int32_t box_is_copy(void) noexcept;
 // nor does a box whose contents the history had to drop.
 int32_t box_comes_back(void) noexcept;
 
+// For messages that change a value or something that isn't the box's own: whether the box has come back, and starts with an abstraction
+// that came back, too. Its loadbang tells what it tells a new one. So a control keeps the value that it has, and sends that.
+int32_t box_starts_again(void* x) noexcept;
+
 // For kiv::Namesakes. Boxes that come back together do so under one number, which is 0 while none does. When abstractions are among them,
 // these start. Around that, contents are taken just before it and set once more after it.
 int32_t return_number(void) noexcept;

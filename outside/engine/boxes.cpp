@@ -49,7 +49,11 @@ public:
         highest_channels().erase(highest_channels().find(std::ranges::max(m_channels)));
     }
 
-    void switch_audio(int32_t is_on) { request_audio(is_on != 0); }
+    void switch_audio(int32_t is_on)
+    {
+        if (!box_starts_again(this))      // audio is everybody's
+            request_audio(is_on != 0);
+    }
 
 protected:
     explicit ChannelBox(const std::vector<int32_t>& channels)

@@ -78,7 +78,11 @@ protected:
     }
 
     Number value() const { return m_value; }
-    void keep(Number value) { store(self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value)); }
+    void keep(Number value)
+    {
+        if (!box_starts_again(this))
+            store(self().fit(m_is_numeric_parameter ? through_parameter(self().fit(value)) : value));
+    }
     void bring_back(Number value)      // as it was, also when the parameter would round it once more
     {
         if (m_is_numeric_parameter)

@@ -75,7 +75,7 @@ public:
             .on<&Host::on_main_thread<&Host::set_theme>>("theme")
             .on<&Host::on_main_thread<&Host::show_window>>("show_window")
             .on<&Host::on_main_thread<&Host::show>>("show")
-            .raw<&Host::open>("loadbang")
+            .raw<&Host::loadbang>("loadbang")
             .raw<&Host::assist>("assist");
         kiv::keep_contents<&Host::state, &Host::set_state>(c);
     }
@@ -99,6 +99,12 @@ public:
     void closed() { m_device.close(); }
 
 private:
+    // A device is no part of what comes back with its box: it starts by itself, when that is over.
+    void loadbang()
+    {
+        if (!box_starts_again(this))
+            open();
+    }
     void open()
     {
         static bool is_opening = false;      // a device that hosts itself would never end

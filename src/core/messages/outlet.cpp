@@ -9,6 +9,7 @@
 #include "core/base/number.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
+#include "core/messages/audience.h"
 #include "core/messages/delivery.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/held_messages.h"
@@ -90,7 +91,7 @@ void notify_monitors(const Connection& connection, t_symbol* selector, int32_t a
 }
 
 // The slow path of a send: after an overflow somewhere, with monitored cords, while connections are marked as removed or a box's messages
-// are held, and for a thread's first message.
+// are held, for a thread's first message, and while a thread doesn't speak to everybody.
 template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Deliver deliver)
 {
     list_this_thread();
@@ -104,7 +105,7 @@ template<class Deliver> [[gnu::noinline]] t_word send_carefully(t_outlet* o, Del
         OutsideProxies outside;
         if (has_stack)
             deliver_to_all(o, [&](const Connection& c, t_symbol* type) {
-                if (c.is_there())
+                if (c.is_there() && is_reached(owner_of_receiver(c.receiver), o->owner))
                     deliver(c, type);
             });
         else

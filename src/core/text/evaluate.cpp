@@ -15,6 +15,7 @@
 #include "core/atoms/string.h"
 #include "core/atoms/symbol.h"
 #include "core/hooks.h"
+#include "core/messages/audience.h"
 #include "core/messages/outlet.h"
 #include "core/messages/working_for.h"
 #include "core/object/object.h"
@@ -163,7 +164,8 @@ private:
         case ATOM_FLOAT: selector = message.size() == 1 ? sym::float_ : sym::list; break;
         default: return error("badly formed message");
         }
-        m_result = typedmess(m_receiver, selector, int32_t(message.size()), message.data());
+        if (!m_name || is_reached(static_cast<t_object*>(m_receiver)))
+            m_result = typedmess(m_receiver, selector, int32_t(message.size()), message.data());
     }
 
     // An atom that can't be sent drops its message. An argument that is missing leaves its placeholder as a symbol.

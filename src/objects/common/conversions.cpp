@@ -2,6 +2,7 @@
 
 #include <kiv/post.h>
 
+#include "core/messages/audience.h"
 #include "core/object/object_range.h"
 
 t_object* receiver_named(void* x, kiv::Atoms arguments)
@@ -11,7 +12,7 @@ t_object* receiver_named(void* x, kiv::Atoms arguments)
         return nullptr;
     }
     auto* receiver = symbol_from(arguments[0])->thing;
-    return is_object(receiver) ? receiver : nullptr;      // some names lead to functions
+    return is_object(receiver) && is_reached(receiver) ? receiver : nullptr;      // some names lead to functions
 }
 
 void send_number_to(t_object* receiver, t_atom number)

@@ -7,6 +7,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/messages/audience.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
@@ -72,7 +73,7 @@ private:
     static void forward(void* x, t_symbol* selector, int32_t argc, t_atom* argv)
     {
         auto* self = static_cast<ThisPatcher*>(static_cast<t_object*>(x));
-        if (!is_object(self->m_patcher))
+        if (!is_object(self->m_patcher) || !is_reached(self->m_patcher))
             return;
         // The symbols lead to where the outlets are kept, not to the outlets.
         Binding window(sym::g_thispatcher_out, reinterpret_cast<t_object*>(&self->m_window_out));

@@ -4,6 +4,7 @@
 #include <kiv/scheduler.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/messages/audience.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
@@ -48,7 +49,7 @@ public:
             return;
         }
         auto* target = name()->thing;
-        if (!is_object(target))
+        if (!is_object(target) || !is_reached(target))
             return;
         if (auto* listeners = listeners_of(target))
             outlet_grabchain(listeners, m_first_out, selector, argc, atoms.data());

@@ -18,6 +18,7 @@
 #include "core/base/critical.h"
 #include "core/classes/class.h"
 #include "core/hooks.h"
+#include "core/messages/audience.h"
 #include "core/messages/outlet.h"
 #include "core/object/object_range.h"
 #include "core/text/binbuf.h"
@@ -233,7 +234,7 @@ void PresetBox::recall(int32_t number)
     if (!send_to_storage(sym::int_, atoms)) {
         Recall recall(this);
         for (auto& record : m_slots.records(number)) {
-            if (auto* x = record.find(patcher))
+            if (auto* x = record.find(patcher); x && is_reached(x))
                 object_method_typed(x, record.selector, int32_t(record.arguments.size()), record.arguments.data(), nullptr);
         }
     }
@@ -424,7 +425,7 @@ bool PresetBox::send_to_storage(t_symbol* selector, kiv::Atoms atoms)
 {
     if (pattrstorage == sym::empty)
         return false;
-    if (auto* x = storage())
+    if (auto* x = storage(); x && is_reached(x))
         object_method_typed(x, selector, int32_t(atoms.size()), atoms.data(), nullptr);
     return true;
 }

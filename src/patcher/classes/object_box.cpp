@@ -330,9 +330,11 @@ private:
     {
         Binding box(sym::hash_B, this);
         object_box_is_waiting = true;
-        auto* made = make_by_name(name, arguments);
+        auto* made = static_cast<t_object*>(make_by_name(name, arguments));
         object_box_is_waiting = false;
-        return static_cast<t_object*>(made);
+        if (made && !is_patcher(made))      // it may have made others before itself, and the first one took the box
+            object_obex_storeflags(made, sym::hash_B, this, OBJPTR_KEEP);
+        return made;
     }
 
     // Older classes are made by the object maker, others by their name; what is no class may be a patcher's file. "vpatcher"

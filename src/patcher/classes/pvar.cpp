@@ -12,6 +12,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/debug.h"
+#include "core/messages/audience.h"
 #include "core/messages/dispatch.h"
 #include "core/messages/stack_guard.h"
 #include "core/object/object_range.h"
@@ -104,7 +105,7 @@ t_object* Pvar::named_object() const
 void Pvar::send(t_symbol* s, kiv::Atoms atoms)
 {
     auto* target = is_object(m_patcher) ? named_object() : nullptr;
-    if (!target || !zgetfn(target, s))
+    if (!target || !zgetfn(target, s) || !is_reached(target))
         return;
     call_guarded(this, [&] { typedmess(target, s, static_cast<int32_t>(atoms.size()), atoms.data()); });
 }

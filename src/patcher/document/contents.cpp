@@ -127,7 +127,6 @@ std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
 }
 
 int32_t return_number() noexcept { return on_main_thread() ? CopyingBoxes::number() : 0; }
-int32_t contents_around_start() noexcept { return ContentsAroundStart::is_open(); }
 
 // What a method without arguments answers; null when there is none.
 static t_object* ask(t_object* x, t_symbol* selector)
@@ -153,22 +152,26 @@ static t_object* uncounted(t_object* contents)      // null when they had to go
 t_object* contents_of(t_jbox* b)
 {
     auto* contents = ask(object_of(b), sym::getcontents);
-    return ContentsAroundStart::is_open() ? contents : counted(contents);
+    return contents_around_start() ? contents : counted(contents);
 }
 
 void set_contents(t_jbox* b, t_object* contents)
 {
     contents = uncounted(contents);
     auto* x = object_of(b);
-    if (auto set = method_for_code(x, sym::setcontents); set && is_object(contents))
-        kiv::call(set, x, contents);
+    auto set = method_for_code(x, sym::setcontents);
+    if (!set || !is_object(contents))
+        return;
+    kiv::call(set, x, contents);
+    if (auto* returning = Edit::returning())
+        returning->has_its_contents(b);
 }
 
 void bring_back(t_jbox* b, t_object* contents)
 {
     set_contents(b, contents);
     if (auto* returning = Edit::returning(); returning && CopyingBoxes::origin() == CopyingBoxes::HISTORY)
-        returning->add(b, contents);
+        returning->add(b);
 }
 
 // ---- what is shared by a name ---------------------------------------------------------------------------------------
@@ -249,7 +252,7 @@ static t_object* contents_of_patcher(t_jpatcher* p)
     auto* d = dictionary_new();
     if (has_own_arguments(p) && !p->arguments.empty())
         dictionary_appendlong(d, sym::number, atom_getlong(&p->arguments[0]));
-    if (p->is_abstraction && !ContentsAroundStart::is_open()) {
+    if (p->is_abstraction && !contents_around_start()) {
         dictionary_appenddictionary(d, sym::patcher, document_of(p));
         dictionary_appendlong(d, sym::is_edited, p->dirty || p->was_restored);
         dictionary_appendsym(d, sym::filepath, p->filepath);
@@ -327,8 +330,7 @@ void bring_back_edits(t_jpatcher* p, t_object* contents)
 
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
-    if (!ContentsAroundStart::is_open())
-        bring_back_boxes(p, contents);
+    bring_back_boxes(p, contents);
     each_box_with_contents(p, contents, set_contents);
 }
 

@@ -70,19 +70,4 @@ private:
 
 t_object* swap_contents(t_object* replaced);      // answers what the name held until now, or null
 
-// A scope around the contents that are taken just before a start, or set after it (returning_boxes.h): patchers that were edited are
-// there already, with all of their boxes.
-class ContentsAroundStart {
-public:
-    ContentsAroundStart() { s_is_open = true; }
-    ~ContentsAroundStart() { s_is_open = false; }
-    ContentsAroundStart(const ContentsAroundStart&) = delete;
-    ContentsAroundStart& operator=(const ContentsAroundStart&) = delete;
-
-    static bool is_open() { return s_is_open; }
-
-private:
-    static inline bool s_is_open = false;
-};
-
 void add_contents_messages(t_class* c);      // to the class of patchers

@@ -3,10 +3,12 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/debug.h"
 #include "core/object/object_range.h"
+#include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
 
 // The queue is a list linked through its objects, the newest first.
@@ -185,6 +187,30 @@ Edit::Edit(t_jpatcher* p)
         s_outermost = this;
 }
 
+// One that was edited gets its inner ones by loads of their own, and these start with it.
+static void leave_out_inner(std::vector<FinishedLoad>& loads)
+{
+    std::unordered_set<t_object*> made;
+    for (auto& load : loads)
+        made.insert(load.made);
+    for (auto& load : loads) {
+        auto* p = is_patcher(load.made) ? static_cast<t_jpatcher*>(load.made)->parent() : nullptr;
+        while (p && !made.contains(p))
+            p = p->parent();
+        if (p)
+            object_release(std::exchange(load.made, nullptr));
+    }
+}
+
+// With a freebang, also in subpatchers.
+static bool says_goodbye(t_jpatcher* p)
+{
+    return std::ranges::any_of(p->boxes(), [](auto* b) {
+        auto* x = object_of(b);
+        return is_patcher(x) ? says_goodbye(static_cast<t_jpatcher*>(x)) : zgetfn(x, sym::freebang) != nullptr;
+    });
+}
+
 Edit::~Edit()
 {
     if (!m_is_outermost)
@@ -194,14 +220,18 @@ Edit::~Edit()
         return;
     // Within it no memory of a freed box is used again.
     EventContext context(EVENTCONTEXT_LOADING, nullptr, EVENTVARIANT_LOADBANG);
-    m_returning.before_start();
-    for (auto& load : m_loads)
-        start(load);
-    m_returning.after_start();
+    leave_out_inner(m_loads);
+    m_returning.around_start([this] {
+        for (auto& load : m_loads) {
+            m_returning.may_use_names(is_patcher(load.made) && says_goodbye(static_cast<t_jpatcher*>(load.made)));
+            start(load);
+        }
+    });
 }
 
 LoadsSetAside::LoadsSetAside()
     : m_outer(std::exchange(s_innermost, this))
+    , m_starting(ReturningBoxes::starting())
     , m_edit(std::exchange(Edit::s_outermost, nullptr))
     , m_copied_from(std::exchange(CopyingBoxes::s_origin, CopyingBoxes::NONE))
     , m_is_loading(std::exchange(Loading::s_is_in_progress, false))
@@ -209,6 +239,8 @@ LoadsSetAside::LoadsSetAside()
     , m_suspensions(std::exchange(suspensions, 0))
     , m_is_dequeuing(std::exchange(is_dequeuing, false))
 {
+    if (m_starting)
+        m_starting->restore();
 }
 
 LoadsSetAside::~LoadsSetAside()
@@ -220,4 +252,6 @@ LoadsSetAside::~LoadsSetAside()
     newest = m_newest;
     suspensions = m_suspensions;
     is_dequeuing = m_is_dequeuing;
+    if (m_starting)
+        m_starting->remember();
 }

@@ -98,6 +98,8 @@ public:
 private:
     friend void loadbang_unqueueobject(t_object* x);
     LoadsSetAside* m_outer;
+    ReturningBoxes* m_starting;
+    SpeakingTo m_everybody { nullptr };
     Edit* m_edit;
     CopyingBoxes::Origin m_copied_from;
     bool m_is_loading;

@@ -1,62 +1,81 @@
 #include "patcher/model/returning_boxes.h"
 
+#include <kiv/contents.h>
+
 #include <algorithm>
-#include <unordered_set>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
-#include "core/messages/outlet.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
-#include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
 #include "patcher/document/saved_attributes.h"
+#include "system/names/relay.h"
 
-ReturningBoxes::~ReturningBoxes()
+void ReturningBoxes::add(t_jbox* b)
 {
-    for (auto& returning : m_boxes)
-        object_free(returning.contents);
+    m_boxes.push_back(b);
+    m_returned.insert(b);
 }
 
-void ReturningBoxes::add(t_jbox* b, t_object* contents)
+// ---- whom they reach ------------------------------------------------------------------------------------------------
+
+// A box itself, or the box that holds the object; null for what has no place of its own, as an object that a box has made for itself.
+static t_jbox* box_of(t_object* x)
 {
-    m_boxes.push_back({ b, contents && object_retain(contents) == 0 ? contents : nullptr });
+    t_object* box = nullptr;
+    if (is_patcher(x))
+        box = static_cast<t_jpatcher*>(x)->box;
+    else if (is_box(x))
+        box = x;
+    else if (is_object(x))
+        object_obex_lookup(x, sym::hash_B, &box);
+    return is_box(box) ? as_box(box) : nullptr;
 }
 
-// An inlet or outlet box has the cords at this end of the box around its patcher.
-static t_object* outer_end(t_jbox* b)
+// The same, or the box around the patcher.
+static t_jbox* box_around(t_object* x)
 {
-    auto* kind = object_classname(b);
-    return kind == sym::inlet || kind == sym::outlet ? object_attr_getobj(b, kind) : nullptr;
+    t_object* patcher = nullptr;
+    if (auto* b = box_of(x))
+        return b;
+    object_obex_lookup(x, sym::hash_P, &patcher);
+    return is_patcher(patcher) && patcher != x ? box_of(patcher) : nullptr;
 }
 
-void ReturningBoxes::cut_cords_to_others()
+bool ReturningBoxes::has_returned(t_object* x) const
 {
-    std::unordered_set<void*> returning;
-    for (auto& each : m_boxes)
-        returning.insert(each.box);
-    auto cut = [&](t_jpatchline* l) {
-        if (l->is_whole() && !(returning.contains(l->box1) && returning.contains(l->box2)))
-            m_cut.push_back(l);
-    };
-    for (auto& [b, contents] : m_boxes) {
-        if (!is_object(b) || !b->place)
-            continue;
-        for (auto* l : b->place->cords)
-            cut(l);
-        auto* end = outer_end(b);
-        auto* holder = end && b->patcher && b->patcher->box ? as_box(b->patcher->box) : nullptr;
-        for (auto* l : holder && holder->place ? holder->place->cords : std::vector<t_jpatchline*>())
-            if (l->inlet == end || static_cast<t_object*>(l->outlet) == end)
-                cut(l);
-    }
-    std::ranges::sort(m_cut);
-    m_cut.erase(std::unique(m_cut.begin(), m_cut.end()), m_cut.end());
-    for (auto* l : m_cut)
-        l->disconnect();
+    auto* b = is_object(x) ? box_around(x) : nullptr;
+    while (b && !m_returned.contains(b))
+        b = b->patcher ? box_around(b->patcher) : nullptr;
+    return b != nullptr;
 }
+
+// What has no place of its own hands on what it gets. Of those that have a name only a relay does so.
+bool ReturningBoxes::includes(t_object* receiver, t_object* sender) const
+{
+    if (has_returned(receiver) || (m_may_use_names && !has_returned(sender)))
+        return true;
+    return !is_patcher(receiver) && !box_of(receiver) && (sender || object_class(receiver) == kiv::class_of<t_through>);
+}
+
+// A control that is new in a changed file has no value to keep.
+bool ReturningBoxes::starts_again(t_object* x) const
+{
+    return is_box(x) && zgetfn(x, sym::getcontents) ? m_returned.contains(as_box(x)) : has_returned(x);
+}
+
+int32_t box_starts_again(void* x) noexcept
+{
+    auto* returning = ReturningBoxes::starting();
+    return returning && returning->starts_again(static_cast<t_object*>(x));
+}
+
+int32_t contents_around_start() noexcept { return ReturningBoxes::starting() != nullptr; }
+
+// ---- how they stand -------------------------------------------------------------------------------------------------
 
 // Documents have the hint and the annotation of every box, without a mark.
 static bool is_kept(t_attribute* a)
@@ -99,9 +118,21 @@ void ReturningBoxes::remember_settings(t_jbox* b)
         remember_settings(inner);
 }
 
-void ReturningBoxes::restore_settings()
+void ReturningBoxes::remember()
 {
-    for (auto& [x, name, former] : m_settings) {
+    SpeakingTo each_other(this);
+    for (auto* b : m_boxes) {
+        m_contents.push_back(is_object(b) ? contents_of(b) : nullptr);
+        if (is_object(b))
+            remember_settings(b);
+    }
+}
+
+// The start may have freed some of them.
+void ReturningBoxes::restore()
+{
+    SpeakingTo each_other(this);
+    for (auto& [x, name, former] : std::exchange(m_settings, {})) {
         if (!is_object(x))
             continue;
         ReceivedAtoms present;
@@ -109,45 +140,21 @@ void ReturningBoxes::restore_settings()
         if (!std::ranges::equal(std::span(present.argv, size_t(present.argc)), former, same_value))
             object_attr_setvalueof(x, name, int32_t(former.size()), former.data());
     }
-}
-
-void ReturningBoxes::before_start()
-{
-    ContentsAroundStart whole;
-    for (auto& returning : m_boxes)
-        if (is_object(returning.box)) {
-            m_before.push_back(contents_of(returning.box));
-            remember_settings(returning.box);
-        }
-    cut_cords_to_others();
-}
-
-// The start may have freed some of them.
-void ReturningBoxes::after_start()
-{
-    restore_settings();
-    {
-        ContentsAroundStart whole;
-        for (auto& [b, contents] : m_boxes)
-            if (is_object(b))
-                set_contents(b, contents);
-    }
-    for (auto* contents : m_before)
+    for (size_t i = 0; auto* contents : std::exchange(m_contents, {})) {
+        if (auto* b = m_boxes[i++]; is_object(b))
+            set_contents(b, contents);
         object_free(contents);
-    join_cords_to_others();
+    }
 }
 
-void ReturningBoxes::join_cords_to_others()
+void ReturningBoxes::around_start(const std::function<void()>& start)
 {
-    std::unordered_set<t_outlet*> joined;
-    for (auto* l : m_cut) {
-        if (!is_object(l) || !is_object(l->box1) || !is_object(l->box2))
-            continue;
-        if (l->join())
-            joined.insert(l->outlet);
-        else
-            object_free(l);
+    if (m_boxes.empty())
+        return start();
+    remember();
+    {
+        SpeakingTo each_other(this);
+        start();
     }
-    for (auto* o : joined)
-        jbox_sortconnections(o);
+    restore();
 }
