@@ -3,10 +3,12 @@
 #include <kiv/box.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <random>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -85,8 +87,10 @@ struct Track {
         }
         void take(int32_t byte)
         {
-            if (byte < 128)
-                track->heard.push_back(*track->now);
+            if (byte >= 128)
+                return;
+            track->heard.push_back(*track->now);
+            std::this_thread::sleep_for(track->work);
         }
         void bang() { track->box.send(track->start); }
         Track* track;
@@ -114,6 +118,7 @@ struct Track {
     std::string start;
     const double* now;
     std::vector<double> heard;
+    std::chrono::milliseconds work {};      // for each note
     t_object* ears[2];
 };
 
@@ -175,6 +180,26 @@ TEST_F(SequencerTiming, LeaveTimeForOthersWhenALoopHasNoLength)
         longest = std::max(longest, time - std::exchange(latest, time));
     EXPECT_LE(longest, most_late);
     EXPECT_GT(chord.heard.size(), 5000u);
+}
+
+// Notes that take longer than they last come more slowly, and not ever more of them at once.
+TEST_F(SequencerTiming, SlowDownWhenTheNotesAreTooMuchWork)
+{
+    constexpr size_t most_at_once = 7;
+    std::string song;
+    for (int time = 20; time <= 2000; time += 20)
+        song += std::to_string(time) + " 192 1;\n";
+    tree.write("song.txt", song);
+    Track track(tree.name + "/song.txt", 20, 1024, &now);
+    track.work = std::chrono::milliseconds(30);
+    track.box.send(track.start);
+    size_t heard = 0, most = 0;
+    while (heard < 50) {
+        size_t at_once = track.heard.size() - std::exchange(heard, track.heard.size());
+        most = std::max(most, at_once);
+        pass(1 + double(at_once) * double(track.work.count()));
+    }
+    EXPECT_LE(most, most_at_once);
 }
 
 MidiSequence random_notes(std::mt19937& random)

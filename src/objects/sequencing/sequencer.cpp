@@ -110,8 +110,7 @@ void Sequencer::play()
         return;
     }
     m_state = State::IDLE;
-    constexpr double shortest_round =
-        1;      // a loop of shorter ones could never catch up, and would keep all other clocks waiting
+    constexpr double shortest_round = 1;      // a loop of shorter ones could never catch up, and all other clocks would wait
     if (scaled(m_elapsed) < shortest_round)
         scheduler().time = came;
     lock.unlock();

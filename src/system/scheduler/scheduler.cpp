@@ -284,11 +284,15 @@ private:
     static inline constinit thread_local Run* s_innermost = nullptr;
 };
 
-void count_pause(t_scheduler* x, double from, double until)
+// What a run's own calls took too long is a pause as well: whoever made up for it would do ever more at once, and all else would wait.
+void count_pause(t_scheduler* x, double from, double until, double worked = 0)
 {
-    constexpr double shortest = 1000;
-    if (until - from > shortest)
-        x->pauses += until - from;
+    constexpr double longest_hold_up = 1000, longest_work = 100;
+    double passed = until - from;
+    if (passed > longest_hold_up)
+        x->pauses += passed;
+    else if (double work = std::min(passed, worked); work > longest_work)
+        x->pauses += work;
 }
 
 bool drop_when_stopped(t_scheduler* x)
@@ -327,7 +331,9 @@ void sched_tick(double until)
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
     Run run(x);
     static double now;      // of the newest tick: others come while a clock's call waits for the user
-    count_pause(x, std::exchange(now, until), until);
+    static double worked = 0;
+    double begin = raw_time();
+    count_pause(x, std::exchange(now, until), until, worked);
     show_time(x, now);
     evnum_incr();
     is_in_tick = true;
@@ -346,6 +352,7 @@ void sched_tick(double until)
     }
     show_time(x, now);
     is_in_tick = false;
+    worked = raw_time() - begin;
     critical_exit(nullptr);
 }
 

@@ -20,7 +20,7 @@ struct t_scheduler : t_object {
     t_object* owner;
     int32_t chaintoglobal;
     std::atomic<double> time;
-    std::atomic<double> pauses;               // how long it has stood still, in all; only those of more than a second count
+    std::atomic<double> pauses;               // what is not made up for, in all: see count_pause
     std::atomic<t_object*> called_owner;      // whose clock is being called
 
     ClockQueue own_queue;
