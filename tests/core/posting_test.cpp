@@ -188,12 +188,17 @@ TEST_F(Posting, SendsNoControlCharactersToATerminal)
 
 TEST_F(Posting, MirrorsToTheDebuggerOutput)
 {
-    is_console_mirrored = true;
-    testing::internal::CaptureStderr();
-    post("twice");
-    object_post(nullptr, "once");
-    cpost("no line feed");
-    is_console_mirrored = false;
-    post("not at all");
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "twice\ntwice\nonce\nno line feed");
+    for (bool is_asked_for : { true, false }) {
+        is_console_mirrored = true;
+        is_mirror_doubled = is_asked_for;
+        testing::internal::CaptureStderr();
+        post("post");
+        error("error");
+        object_post(nullptr, "once");
+        cpost("no line feed");
+        is_console_mirrored = is_mirror_doubled = false;
+        post("not at all");
+        EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            is_asked_for ? "post\npost\nerror\nerror\nonce\nno line feed" : "post\nerror\nonce\nno line feed");
+    }
 }

@@ -53,7 +53,7 @@ void debug(kiv::Optional<int32_t> flag)
 
 template<auto& Switch> void set_switch(int32_t flag) { Switch = flag != 0; }
 
-void mirror(int32_t flag) { is_console_mirrored = flag != 0; }
+void mirror(int32_t flag) { is_console_mirrored = is_mirror_doubled = flag != 0; }
 void get_mirror(t_symbol* receiver) { kiv_sendreply(receiver, int32_t(is_console_mirrored)); }
 
 void suppress_dialogs(kiv::Optional<int32_t> value) { suppresses_dialogs = value; }

@@ -61,6 +61,13 @@ void mirror(const char* text)
         write_to_debugger(text, "\n");
 }
 
+// What `post` and `error` write a second time.
+void mirror_again(const char* text)
+{
+    if (is_mirror_doubled)
+        mirror(text);
+}
+
 struct Line {
     std::shared_ptr<PostSource> source;
     t_symbol* class_name;
@@ -248,7 +255,7 @@ void post(const char* format, ...) noexcept
 void poststring(const char* text) noexcept
 {
     object_poststring(nullptr, POST_MESSAGE, own_row, text);
-    mirror(text);      // a second time, as whoever reads the mirror is used to
+    mirror_again(text);
 }
 
 void cpost(const char* format, ...) noexcept
@@ -292,7 +299,7 @@ void error(const char* format, ...) noexcept
 {
     FORMATTED(line, 2048, format);
     post_error(nullptr, line.text);
-    mirror(line.text);
+    mirror_again(line.text);
 }
 
 void post_warn(const char* format, ...) noexcept

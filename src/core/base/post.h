@@ -51,3 +51,4 @@ std::string_view cut_text(std::string_view text, size_t most);
 // Standard error takes the part of a debugger: cpost writes there, and every posted text while it is mirrored.
 inline std::atomic<bool> has_debugger_output = true;
 inline std::atomic<bool> is_console_mirrored = false;      // also when there is no debugger output otherwise
+inline std::atomic<bool> is_mirror_doubled = false;        // whoever asks for the mirror is used to get some lines twice
