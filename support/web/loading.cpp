@@ -4,6 +4,8 @@
 
 #include "channel.h"
 
+static constexpr std::string_view empty_page = "about:blank";
+
 static std::string current_address(WebKitWebView* view)
 {
     const char* address = webkit_web_view_get_uri(view);
@@ -41,6 +43,7 @@ void Loading::navigate(const std::string& address)
     m_is_awaited = true;
     m_successor_wait.stop();
     m_failure = 0;
+    m_replaced.clear();
     m_title.clear();
     m_title_wait.stop();
     if (g_ascii_strncasecmp(address.c_str(), script_scheme.data(), script_scheme.size()) == 0) {
@@ -109,6 +112,7 @@ void Loading::apply_scrollbars()
 void Loading::load_changed(WebKitLoadEvent event)
 {
     if (event == WEBKIT_LOAD_STARTED) {
+        m_begun = current_address(m_view);
         m_failure = 0;
         m_start_wait.stop();
         m_successor_wait.stop();
@@ -119,8 +123,20 @@ void Loading::load_changed(WebKitLoadEvent event)
         m_is_on_its_way = false;
         m_owes_report = true;
         m_title.clear();
+        if (current_address(m_view) == empty_page && m_begun != empty_page)
+            note_refusal();
     }
     state_changed(nullptr);
+}
+
+// WebKit refuses the ports of some services, such as mail. It says nothing then, but replaces the page shown by an empty one. So the
+// page is loaded again when the failure has been reported.
+void Loading::note_refusal()
+{
+    m_failure = web::general_failure;
+    m_has_document = false;
+    if (m_shown != empty_page)
+        m_replaced = m_shown;
 }
 
 void Loading::fail(int32_t status)
@@ -172,6 +188,8 @@ void Loading::check_outcome()
         m_owes_report = m_is_awaited = m_is_on_its_way = false;
         m_shown = address;
         send_event(web::Kind::FAILED, std::exchange(m_failure, 0));
+        if (auto replaced = std::exchange(m_replaced, {}); !replaced.empty())
+            navigate(replaced);
     } else if (m_has_document && (m_owes_report || address != m_shown)) {
         m_start_wait.stop();
         report_title(webkit_web_view_get_title(m_view));

@@ -21,6 +21,7 @@ public:
 private:
     void load_changed(WebKitLoadEvent event);
     gboolean load_failed(WebKitLoadEvent, char*, GError* error);
+    void note_refusal();
     void fail_if_abandoned();
     void process_ended(WebKitWebProcessTerminationReason reason);
     void run_script(const std::string& script);
@@ -36,9 +37,11 @@ private:
     void report_title(const char* title);
 
     WebKitWebView* m_view;
-    std::string m_asked;      // the address of the last navigate() or reload()
-    std::string m_shown;      // the address last reported
-    std::string m_title;      // as reported since then, or since the page began
+    std::string m_asked;         // the address of the last navigate() or reload()
+    std::string m_begun;         // the address of the load that began last
+    std::string m_shown;         // the address last reported
+    std::string m_replaced;      // the one before an empty page that nobody asked for
+    std::string m_title;         // as reported since then, or since the page began
     int32_t m_failure = 0;
     bool m_has_document = false;
     bool m_is_awaited = false;         // KivRT has asked for a page and has had no report since

@@ -192,6 +192,8 @@ TEST_F(WebView, ReportsItsVisitsAndKeepsThemThroughFailures)
     visit("back; web readfile " + program.home.path("own/untitled.html"), "url " + address("untitled.html"));
     visit("forward; web reload", "url " + address("untitled.html"));
     visit("read " + address("missing.html"), general_failure);
+    visit("read http://127.0.0.1:1/", general_failure);      // a port that WebKit refuses
+    program.wait_for_line("url " + address("untitled.html"));
     visit("read " + two + "; web read " + three, "url " + three);
     visit("back; web back", "url " + one);
     visit("writehistory ../outside.xml; web writehistory _default; web gethistory", "history done");
@@ -200,7 +202,8 @@ TEST_F(WebView, ReportsItsVisitsAndKeepsThemThroughFailures)
     EXPECT_EQ(lines("^(url|error|title) "),
         (Words { "title One", "url " + one, "title Two", "url " + two, "error 404", "title Three", "url " + three, "title Three",
             "url " + three + "#end", "title Three", "url " + three, "error 404", "title Two", "url " + two, "title One",
-            "url " + one, untitled, untitled, general_failure, "title Three", "url " + three, "title One", "url " + one }));
+            "url " + one, untitled, untitled, general_failure, general_failure, untitled, "title Three", "url " + three,
+            "title One", "url " + one }));
     auto history = lines("^history .* -\\d+$");
     for (auto& line : history)
         line.erase(line.rfind(' '));
