@@ -39,7 +39,7 @@ ConsolidationPlan::ConsolidationPlan(const ProjectFiles& files, t_pathid project
         find_elsewhere(entries);
     do
         make_plan();
-    while (!m_held.hold_all() && (hold_blocked() || hold_lost()));
+    while (!m_held.has_all() && (hold_blocked() || hold_lost()));
 }
 
 void ConsolidationPlan::find_own_files(const std::string& folder)
@@ -50,7 +50,7 @@ void ConsolidationPlan::find_own_files(const std::string& folder)
             (is_plain_file(file) || is_link(file)) && !(folder == m_root && is_projects_own_file(name)))
             m_own_files.push_back(file);
     for (auto& name : contents.folders)
-        if (m_changeable.hold(folder + '/' + name))
+        if (m_changeable.contains(folder + '/' + name))
             find_own_files(folder + '/' + name);
 }
 
@@ -153,14 +153,14 @@ void ConsolidationPlan::place(PlannedItem& planned)
     auto own = is_collective(file.path) ? std::string() : own_name(name);
     if (own == m_root + '/' + file.name && is_projects_own_file(file.name))
         return;
-    if (elsewhere && !m_held.hold(name)) {
+    if (elsewhere && !m_held.contains(name)) {
         is_local = elsewhere->is_local;
         path = 0;
         return give_up(file);
     }
-    if (!own.empty() && is_plain_file(own) && m_changeable.hold(folder_of(own))) {
+    if (!own.empty() && is_plain_file(own) && m_changeable.contains(folder_of(own))) {
         keep(own);
-        if (!m_held.hold(name)) {
+        if (!m_held.contains(name)) {
             is_local = true;
             m_draft.wanted.emplace(own, item->category);
         }
@@ -175,7 +175,7 @@ void ConsolidationPlan::place(PlannedItem& planned)
         copies = { { file.name, file.path, name, category_folder(*item->category) } };
     else
         copies = copies_for(name, item->category);
-    if (m_held.hold(name) || !bring(copies))
+    if (m_held.contains(name) || !bring(copies))
         return replace_link(name);
     is_local = true;
     path = 0;
@@ -220,7 +220,7 @@ bool ConsolidationPlan::bring(const Copies& copies)
     auto place_of = [](const PlannedCopy& copy) { return copy.folder + '/' + name_key(copy.name); };
     for (auto& copy : copies) {
         auto other = m_draft.copy_sources.find(place_of(copy));
-        if (m_held.hold(copy.name) || (other != m_draft.copy_sources.end() && other->second != copy.source))
+        if (m_held.contains(copy.name) || (other != m_draft.copy_sources.end() && other->second != copy.source))
             return false;
     }
     for (auto& copy : copies)
@@ -232,7 +232,7 @@ bool ConsolidationPlan::bring(const Copies& copies)
 // What can't lie elsewhere comes in the place of the link behind which it is found.
 void ConsolidationPlan::replace_link(const std::string& file)
 {
-    auto link = m_held.hold_all() ? std::string() : link_to(file);
+    auto link = m_held.has_all() ? std::string() : link_to(file);
     if (auto& own = own_name(file); link.empty() || !(own.empty() || own == link)) {
         if (own.empty())
             m_draft.refused.insert(file);
@@ -302,7 +302,7 @@ void ConsolidationPlan::keep_used()
         else if (m_aim != Consolidation::SNAPSHOT && m_names.is_in_named_folder(file) && !link_to(file).empty())
             leave(file);      // a whole library, perhaps
         else if (auto* category = project_categoryforname(file); m_index->holds(path_findid(folder_of(file)))
-                 && (!category || m_held.hold(file) || !bring(copies_for(file, category))))
+                 && (!category || m_held.contains(file) || !bring(copies_for(file, category))))
             replace_link(file);
     }
     for (auto& file : m_brought)
@@ -331,7 +331,7 @@ void ConsolidationPlan::make_plan()
     });
     for (auto& file : m_own_files)
         if (!m_draft.kept.contains(file)
-            && (m_draft.replaced_links.contains(file) || !(m_missing_patcher || m_held.hold(file) || !may_go(file))))
+            && (m_draft.replaced_links.contains(file) || !(m_missing_patcher || m_held.contains(file) || !may_go(file))))
             m_draft.leftovers.insert(file);
     for (auto& file : m_present)
         if (auto name = file.full_name(); !m_draft.leftovers.contains(name)) {
@@ -441,7 +441,7 @@ bool ConsolidationPlan::bring_lost(const std::vector<LostName>& lost)
 {
     bool has_changed = false;
     for (auto& name : lost)
-        if (m_aim != Consolidation::GLOBAL && !name.movers.empty() && own_name(name.file).empty() && !m_held.hold(name.file))
+        if (m_aim != Consolidation::GLOBAL && !name.movers.empty() && own_name(name.file).empty() && !m_held.contains(name.file))
             has_changed |= m_brought.insert(name.file).second;
     return has_changed;
 }

@@ -62,11 +62,11 @@ public:
     // A listed patcher that can't be found: nobody knows what it needs, so nothing goes. Null without any.
     const t_projectitem* missing_patcher() const { return m_missing_patcher; }
 
-    bool is_refused() const { return m_held.hold_all(); }      // nothing can change
+    bool is_refused() const { return m_held.has_all(); }      // nothing can change
 
     std::string category_folder(const t_projectcategory& category) const;
     const std::string& own_name(const std::string& full_name);      // in the project folder, or empty
-    bool may_change(const std::string& folder) { return m_changeable.hold(folder); }
+    bool may_change(const std::string& folder) { return m_changeable.contains(folder); }
 
 private:
     using Copies = std::vector<PlannedCopy>;

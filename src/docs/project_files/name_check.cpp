@@ -638,15 +638,15 @@ void HeldFiles::add(const std::vector<LostName>& lost)
         m_files.insert(name.movers.begin(), name.movers.end());
     if (m_files.size() != count)
         return;
-    m_holds_all = true;
+    m_has_all = true;
     for (auto& name : lost)
         for (auto& mover : name.movers)      // a copy of it may have come elsewhere
-            m_holds_all &= !add_name(mover);
+            m_has_all &= !add_name(mover);
 }
 
 bool HeldFiles::add_name(std::string_view name) { return m_bases.insert(base_of(name)).second; }
 
-bool HeldFiles::hold(const std::string& file) const
+bool HeldFiles::contains(const std::string& file) const
 {
-    return m_holds_all || m_files.contains(file) || m_bases.contains(base_of(file));
+    return m_has_all || m_files.contains(file) || m_bases.contains(base_of(file));
 }

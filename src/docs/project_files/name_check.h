@@ -123,13 +123,13 @@ private:
 // What stays where it is, since somebody would lose it otherwise. In the end that may be all.
 class HeldFiles {
 public:
-    void add(const std::vector<LostName>& lost);      // more at each call
-    bool add_name(std::string_view name);             // and all that this may mean; false when that is held already
-    bool hold(const std::string& file) const;         // by its full name
-    bool hold_all() const { return m_holds_all; }
+    void add(const std::vector<LostName>& lost);       // more at each call
+    bool add_name(std::string_view name);              // and all that this may mean; false when that is held already
+    bool contains(const std::string& file) const;      // by its full name
+    bool has_all() const { return m_has_all; }
 
 private:
     std::unordered_set<std::string> m_bases;      // keys of names without their suffixes
     std::unordered_set<std::string> m_files;
-    bool m_holds_all = false;
+    bool m_has_all = false;
 };

@@ -8,13 +8,13 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
-bool ChangeableFolders::hold(const std::string& folder)
+bool ChangeableFolders::contains(const std::string& folder)
 {
     if (folder == m_root || !folder.starts_with(m_root + '/'))
         return folder == m_root;
     if (auto known = m_known.find(folder); known != m_known.end())
         return known->second;
-    bool is_own = hold(folder_of(folder)) && is_plain_folder(folder) && !is_skipped_project_folder(last_component(folder))
+    bool is_own = contains(folder_of(folder)) && is_plain_folder(folder) && !is_skipped_project_folder(last_component(folder))
         && std::ranges::none_of(FolderContents(folder).files, is_project_document);
     return m_known[folder] = is_own;
 }

@@ -16,7 +16,7 @@ public:
         : m_root(std::move(project_folder))
     {
     }
-    bool hold(const std::string& folder);      // by its full name
+    bool contains(const std::string& folder);      // by its full name
 
 private:
     std::string m_root;

@@ -68,7 +68,7 @@ void Tidying::make_plan(t_pathid project_folder)
         if (!names) {
             names.emplace(m_files, project_folder);
             for (auto& file : m_listing)
-                if (project_categoryforname(file.name) == &project_patchercategory() && m_changeable.hold(file.folder))
+                if (project_categoryforname(file.name) == &project_patchercategory() && m_changeable.contains(file.folder))
                     names->add_document(file.full_name());
         }
         auto lost = names->lost_names(moves_of(m_plan, m_root), m_files.items);
@@ -76,9 +76,9 @@ void Tidying::make_plan(t_pathid project_folder)
             return;
         held.add(lost);
         for (auto& file : m_listing)
-            if (held.hold(file.full_name()))
+            if (held.contains(file.full_name()))
                 file.category = nullptr;
-        if (held.hold_all())
+        if (held.has_all())
             error("project: %s stays as it is, since names in it might stand for other files", m_root.c_str());
     }
 }
@@ -112,7 +112,7 @@ const t_projectcategory* Tidying::category_for(const ListedFile& file)
     auto* item = m_files.items.find(file.name);
     auto name = file.full_name();
     if (m_staying.contains(name) || (m_which == Organizing::ITEMS && !item)
-        || (item && item->path != 0 && full_name_in(item->path, "") == file.folder) || !m_changeable.hold(file.folder)
+        || (item && item->path != 0 && full_name_in(item->path, "") == file.folder) || !m_changeable.contains(file.folder)
         || file.folder.starts_with(m_root + '/' + consolidation_folder_name) || !is_plain_file(name))
         return nullptr;
     t_symbol* kind = nullptr;

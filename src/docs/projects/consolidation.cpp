@@ -25,7 +25,7 @@
 #include "system/events/event_context.h"
 #include "ui/windows/window_change.h"
 
-// Of files that can't be found, so that the user knows what isn't there. One line names many.
+// Posts one line that names all listed files that can't be found, but not the one that the caller knows already.
 void t_project::tell_of_missing(const t_projectitem* known)
 {
     std::set<std::string> names;
