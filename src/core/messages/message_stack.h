@@ -56,12 +56,14 @@ struct t_msg_stack : kiv::Object {
 
 void msg_stack_init();
 
-bool is_message_halted();      // whether the debugger has halted a message
-
 void trace_messages(bool is_on);
 bool is_tracing_messages();
 void step_through_messages();      // halts at the next delivery
-bool is_message_held();            // halted now: boxes are not called from outside until the user lets it go on
+
+// While the debugger holds a message, boxes are not called from outside until the user lets it go on. It stays held when tracing is switched
+// off meanwhile, but the commands for stepping are for a halted one: held, with tracing on.
+bool is_message_held();
+bool is_message_halted();
 
 // A message that is being sent, for as long as it lives.
 class TracedMessage {
