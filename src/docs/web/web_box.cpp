@@ -26,32 +26,11 @@
 #include "patcher/box/to_drag_target.h"
 #include "patcherview/view/to_web_box.h"
 
-// Calls a method, with the symbol if it takes one: at once on the main thread, and from any other in its turn.
-template<auto Method, auto Defer = defer> static void call_on_main_thread(t_jweb* x, t_symbol* argument)
-{
-    auto call = [](void* box, t_symbol*, int32_t count, t_atom* atoms) {
-        auto* self = static_cast<t_jweb*>(static_cast<t_object*>(box));
-        if constexpr (std::is_invocable_v<decltype(Method), t_jweb*>)
-            (self->*Method)();
-        else
-            (self->*Method)(count > 0 ? atoms->s : nullptr);
-    };
-    auto atom = as_atom(argument ? argument : sym::empty);
-    Defer(x, call, nullptr, argument ? 1 : 0, &atom);
-}
-
-template<auto Method> static void deferred(t_jweb* x) { call_on_main_thread<Method>(x, nullptr); }
-
-template<auto Method, auto Defer = defer> static void deferred_with_first_symbol(t_jweb* x, t_symbol*, int32_t argc, t_atom* argv)
-{
-    call_on_main_thread<Method, Defer>(x, argc > 0 && argv->type == ATOM_SYMBOL ? argv->s : nullptr);
-}
-
 // The setter of a flag that has an effect on the views.
 template<auto Method> static int32_t set_flag(t_jweb* x, t_attribute* a, int32_t argc, t_atom* argv)
 {
     int32_t result = a->kind->set(x, a, argc, argv);
-    deferred<Method>(x);
+    kiv::on_main_thread<Method>(x);
     return result;
 }
 
@@ -65,7 +44,7 @@ void t_jweb::set_url(kiv::Atoms atoms)
         return;
     auto* a = &atoms[0];
     if (auto* name = atomisstring(a) ? gensym(atom_string(a)) : atom_getsym(a); name != sym::empty || m_url != sym::empty)
-        call_on_main_thread<&t_jweb::navigate>(this, name);
+        kiv::on_main_thread<&t_jweb::navigate>(this, name);
 }
 
 void t_jweb::navigate(t_symbol* name)
@@ -142,6 +121,11 @@ void t_jweb::send_history()
     }
     if (auto done = as_atom(sym::done); !entries.empty())
         outlet_anything(m_out, sym::history, 1, &done);
+}
+
+void t_jweb::write_history(t_symbol*, kiv::Atoms atoms)
+{
+    m_history.write(this, !atoms.empty() && atoms[0].type == ATOM_SYMBOL ? atoms[0].s : nullptr);
 }
 
 // ---- what the pages report ------------------------------------------------------------------------------------------------
@@ -277,13 +261,13 @@ void t_jweb::set_up()
         .outlets = { "url, title, error, history and kivmessage" } };
     using Name = kiv::Optional<t_symbol*>;
     kiv::BoxClass<t_jweb> c("jweb", JBOXCLASS_TEXT | JBOXCLASS_COLOR);
-    c.on<call_on_main_thread<&t_jweb::navigate>, Name>("read")
-        .on<call_on_main_thread<&t_jweb::open_file, kiv::defer_asking_for_file>, Name>("readfile")
-        .on<deferred<&t_jweb::step<WebHistory::BACK>>>("back")
-        .on<deferred<&t_jweb::step<WebHistory::FORWARD>>>("forward")
-        .on<deferred<&t_jweb::reload>>("reload")
-        .on<deferred<&t_jweb::send_history>>("gethistory")
-        .on<deferred_with_first_symbol<&t_jweb::write_history, kiv::defer_asking_for_file>>("writehistory")
+    c.on<kiv::on_main_thread<&t_jweb::navigate>, Name>("read")
+        .on<kiv::asks_for_file<&t_jweb::open_file>, Name>("readfile")
+        .on<kiv::on_main_thread<&t_jweb::step<WebHistory::BACK>>>("back")
+        .on<kiv::on_main_thread<&t_jweb::step<WebHistory::FORWARD>>>("forward")
+        .on<kiv::on_main_thread<&t_jweb::reload>>("reload")
+        .on<kiv::on_main_thread<&t_jweb::send_history>>("gethistory")
+        .on<kiv::asks_for_file<&t_jweb::write_history>>("writehistory")
         .on<&t_jweb::can_step<WebHistory::BACK>>(to_web_box::canback)
         .on<&t_jweb::can_step<WebHistory::FORWARD>>(to_web_box::canforward)
         .on<method_true>(to_box::candropfiles)

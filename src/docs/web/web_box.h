@@ -60,7 +60,7 @@ private:
     void send_history();
     WebHistory::Kept history() { return m_history.state(); }
     void set_history(const WebHistory::Kept& kept) { m_history.set_state(kept); }
-    void write_history(t_symbol* name) { m_history.write(this, name); }
+    void write_history(t_symbol*, kiv::Atoms atoms);
     void show_title_in_window(t_symbol* title);
     bool take_files(t_object* view, t_pt, int32_t count, t_atom* atoms);
     bool accept_drag(t_jdrag* drag, t_object* view);

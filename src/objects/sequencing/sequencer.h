@@ -9,6 +9,7 @@
 #include <kiv/box.h>
 #include <kiv/clock.h>
 #include <kiv/contents.h>
+#include <kiv/deferred.h>
 #include <kiv/held_writes.h>
 #include <kiv/path.h>
 
@@ -65,9 +66,9 @@ public:
             .template on<&T::set_delay>("delay")
             .template on<&T::record>("record")
             .template on<&T::append>("append")
-            .template on<&T::read>("read")
+            .template on<kiv::reads_file<&Sequencer::read>>("read")
             .template on<&T::write>("write")
-            .template on<&T::dump>("dump")
+            .template on<kiv::asks_for_file<&Sequencer::dump>>("dump")
             .template on<&T::print>("print");
         kiv::keep_contents<&T::state, &T::set_state>(c);
     }
@@ -82,11 +83,10 @@ public:
     void tick();
     void stretch(double factor);
 
-    // Reading and writing files, on the main thread, at once or later.
+    // ---- files (sequencer_files.cpp)
     void read(t_symbol*, kiv::Atoms atoms);
-    void write(t_symbol*, kiv::Atoms atoms);
+    void write(t_symbol*, kiv::Atoms atoms);      // on any thread
     void dump();
-
     bool read_named(t_symbol* name);      // looks for the file, without a dialog
     bool begin_with(t_symbol* name);      // the file that the box names; what comes back has its notes already
 
@@ -118,16 +118,13 @@ private:
     const char* take_byte(uint8_t byte);
     void wait_since_last();
 
-    void read_file(kiv::Atoms atoms);
     void read_chosen(t_symbol* missing, kiv::Atoms);      // by the user
-    void write_chosen(kiv::Atoms);
+    void write_chosen(t_symbol*, kiv::Atoms);
     int32_t write_named(t_symbol* file, const MidiSequence& sequence);
     int32_t write_to(const char* name, t_pathid path, uint32_t type, const MidiSequence& sequence);
-    void dump_file(kiv::Atoms);
     bool read_found(const char* name, t_pathid path, uint32_t type);
     bool read_midi(MidiSequence& sequence, const char* name, t_pathid path, bool has_header);
     bool read_text(MidiSequence& sequence, const char* name, t_pathid path);
-    template<void (Sequencer::*Method)(kiv::Atoms), auto Defer> void on_main_thread(kiv::Atoms atoms);
 
     void (*m_put)(Sequencer* x, int32_t byte);
     void (*m_done)(Sequencer* x);

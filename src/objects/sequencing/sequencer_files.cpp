@@ -1,5 +1,4 @@
 // The files of "seq" and "follow".
-#include <kiv/deferred.h>
 #include <kiv/filedialog.h>
 #include <kiv/missingfile.h>
 #include <kiv/post.h>
@@ -21,28 +20,16 @@ static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::
                           text_file = kiv::file_type("TEXT");
 static constexpr uint32_t readable[] = { track_file, midi_file, text_file };
 
-template<void (Sequencer::*Method)(kiv::Atoms), auto Defer> void Sequencer::on_main_thread(kiv::Atoms atoms)
-{
-    auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
-        (static_cast<Sequencer*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
-    };
-    Defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
-}
-
-void Sequencer::read(t_symbol*, kiv::Atoms atoms) { on_main_thread<&Sequencer::read_file, kiv::defer_reading_file>(atoms); }
-
 void Sequencer::write(t_symbol*, kiv::Atoms atoms)
 {
     if (atoms.empty())
-        on_main_thread<&Sequencer::write_chosen, defer_question>(atoms);
+        defer_question(static_cast<t_object*>(this), kiv::gimme_method<&Sequencer::write_chosen>, nullptr, 0, nullptr);
     else
         m_writes.write(symbol_from(atoms[0]), sequence());
 }
 
-void Sequencer::dump() { on_main_thread<&Sequencer::dump_file, kiv::defer_asking_for_file>({}); }
-
 // ---- reading -----------------------------------------------------------------------------------------------------
-void Sequencer::read_file(kiv::Atoms atoms)
+void Sequencer::read(t_symbol*, kiv::Atoms atoms)
 {
     if (!atoms.empty()) {
         auto* file = symbol_from(atoms[0]);
@@ -140,7 +127,7 @@ bool Sequencer::read_text(MidiSequence& sequence, const char* name, t_pathid pat
 }
 
 // ---- writing -----------------------------------------------------------------------------------------------------
-void Sequencer::write_chosen(kiv::Atoms)
+void Sequencer::write_chosen(t_symbol*, kiv::Atoms)
 {
     char name[name_size] = "Untitled.mid";
     if (m_file_name)
@@ -177,7 +164,7 @@ int32_t Sequencer::write_to(const char* name, t_pathid path, uint32_t type, cons
     return result;
 }
 
-void Sequencer::dump_file(kiv::Atoms)
+void Sequencer::dump()
 {
     char name[name_size] = "";
     if (m_file_name)

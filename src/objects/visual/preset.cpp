@@ -297,20 +297,12 @@ void PresetBox::set_slots(const std::vector<PresetSlots::Slot>& slots)
 }
 
 // ---- files -------------------------------------------------------------------------------------------------------
-template<void (PresetBox::*Method)(kiv::Atoms), auto Defer> void PresetBox::on_main_thread(t_symbol* selector, kiv::Atoms atoms)
-{
-    if (send_to_storage(selector, atoms))
-        return;
-    auto call = [](void* x, t_symbol*, int32_t argc, t_atom* argv) {
-        (static_cast<PresetBox*>(static_cast<t_object*>(x))->*Method)({ argv, size_t(argc) });
-    };
-    Defer(static_cast<t_object*>(this), call, nullptr, int32_t(atoms.size()), atoms.data());
-}
-
 void PresetBox::read(t_symbol* selector, kiv::Atoms atoms)
 {
-    on_main_thread<&PresetBox::read_file, kiv::defer_reading_file>(selector, atoms);
+    if (!send_to_storage(selector, atoms))
+        kiv::reads_file<&PresetBox::read_file>(this, selector, int32_t(atoms.size()), atoms.data());
 }
+
 static constexpr uint32_t json_file = kiv::file_type("JSON");
 
 // Anybody may have written the file. Its slots keep the messages that the boxes, asked as for a store, say of themselves, with any values.
@@ -361,10 +353,13 @@ struct FileRequest {
 void PresetBox::write(t_symbol* selector, kiv::Atoms atoms)
 {
     FileRequest request(atoms);
-    if (request.name == sym::empty)
-        on_main_thread<&PresetBox::write_chosen, defer_question>(selector, atoms);
-    else if (!send_to_storage(selector, atoms))
+    if (send_to_storage(selector, atoms))
+        return;
+    if (request.name != sym::empty)
         m_writes.write(request.name, slots_for_file(request.number));
+    else
+        defer_question(static_cast<t_object*>(this), kiv::gimme_method<&PresetBox::write_chosen>, selector, int32_t(atoms.size()),
+            atoms.data());
 }
 
 OwnedDictionary PresetBox::slots_for_file(int32_t number)
@@ -383,7 +378,7 @@ int32_t PresetBox::write_named(t_symbol* file, const OwnedDictionary& slots)
     return dictionary_write(slots.get(), name, 0);
 }
 
-void PresetBox::write_chosen(kiv::Atoms atoms)
+void PresetBox::write_chosen(t_symbol*, kiv::Atoms atoms)
 {
     char name[name_size] = "untitled.kivpresets";
     t_pathid path = 0;
@@ -392,7 +387,7 @@ void PresetBox::write_chosen(kiv::Atoms atoms)
         dictionary_write(slots_for_file(FileRequest(atoms).number).get(), name, path);
 }
 
-void PresetBox::read_file(kiv::Atoms atoms)
+void PresetBox::read_file(t_symbol*, kiv::Atoms atoms)
 {
     std::vector<uint32_t> types(std::begin(patcher_types) + 1, std::end(patcher_types));      // without plug-ins
     if (m_file_type != sym::empty) {

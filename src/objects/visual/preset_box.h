@@ -51,12 +51,11 @@ private:
     void ask_all_boxes(PresetSlots& answers);
 
     // ---- files and the storage object
-    void read_file(kiv::Atoms atoms);
+    void read_file(t_symbol*, kiv::Atoms atoms);
     void take_from_file(kiv::Atoms data);
-    void write_chosen(kiv::Atoms atoms);
+    void write_chosen(t_symbol*, kiv::Atoms atoms);
     int32_t write_named(t_symbol* file, const OwnedDictionary& slots);
     OwnedDictionary slots_for_file(int32_t number);      // 0: all of them
-    template<void (PresetBox::*Method)(kiv::Atoms), auto Defer> void on_main_thread(t_symbol* selector, kiv::Atoms atoms);
     t_object* storage() const { return m_storage.get(); }
     bool send_to_storage(t_symbol* selector, kiv::Atoms atoms);      // false when there is no storage object
     void bind(t_symbol* name);
