@@ -855,6 +855,29 @@ TEST_F(Undo, PastedTextsSpeakOnlyToWhatTheyMake)
     object_free(clipboard);
 }
 
+// Every document counts its boxes from 1, so a cord to one that wasn't copied would find another here.
+TEST_F(Undo, PastedCordsJoinOnlyWhatWasPasted)
+{
+    auto *one = object_box("pack 0 0"), *two = object_box("unpack 0 0");
+    auto cord = [](const char* from, const char* to) {
+        return R"({"patchline": {"source": [")" + std::string(from) + R"(", 0], "destination": [")" + to + R"(", 0]}})";
+    };
+    auto box = [](const char* id, const char* text) {
+        return R"({"box": {"kivclass": "newobj", "id": ")" + std::string(id) + R"(", "text": ")" + text + R"("}})";
+    };
+    const char *first = one->id->name, *second = two->id->name;
+    clipboard_settext(R"({"boxes": [)" + box("new", "pack") + ", " + box(first, "unpack") + R"(], "lines": [)"
+        + cord("new", first) + ", " + cord("new", second) + ", " + cord(first, second) + ", " + cord(second, "new") + "]}");
+    send("paste", 1);
+    EXPECT_EQ(posted().size(), 3u) << "Each of the others is reported";
+    EXPECT_EQ(patcher->box_count(), 4);
+    ASSERT_EQ(patcher->lines().size(), 1u);
+    auto* l = patcher->lines()[0];
+    EXPECT_EQ(as_box(l->box1)->id, gensym("new"));
+    EXPECT_NE(l->box2, one);
+    EXPECT_NE(l->box2, two);
+}
+
 // What another program has copied since may name boxes that are here.
 TEST_F(Undo, KnowsItsOwnCopies)
 {

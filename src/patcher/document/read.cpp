@@ -164,12 +164,15 @@ void t_jpatcher::load_contents(t_dictionary* d)
     auto outer = std::exchange(m_translation, std::make_unique<SymbolMap>());
 
     jpatcher_readproject(this, d);      // first, since the boxes find their files through it
-    std::vector<t_jbox*> made;
+    std::vector<t_jbox*> made, others = boxes();
     for (auto* box : members(d, sym::boxes, sym::box)) {
         ContentsToCome contents(box);
         made.push_back(make_box(box));
     }
     tell_new_ids(made, *m_translation);
+    for (auto* b : others)      // a cord joins what came with it: the id of a box that was here before means nothing to it
+        if (is_object(b))
+            m_translation->try_emplace(b->id, sym::empty);
     order_iolets();
     std::vector<t_outlet*> joined;
     {
