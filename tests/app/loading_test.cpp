@@ -224,6 +224,7 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
         { "a. jpg", patcher, false },
         { "Dr. Who", patcher, true },
         { "St. Élan", patcher, true },
+        { "J. C. Bach", patcher, true },
         { "第一．第二", patcher, true },
         { "a. webp", patcher, false },
         { "score. Pdf", patcher, false },
@@ -233,6 +234,7 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
         { "photo. \u00a0png", patcher, false },
         { "photo\u202egnp.kivpat", patcher, false },
         { "demo\u2024mp3", patcher, false },
+        { "demo\u2024 mp3", patcher, false },
         { "pic\ua4f8png", patcher, false },
         { "take\U0001d16d\u200b7z", patcher, false },      // a blank without width
         { "notes. Txt", patcher, false },

@@ -288,10 +288,10 @@ static bool is_of_programs(const FileFormat* f)
 }
 
 // Suffixes that people know from elsewhere, besides those in the table of formats. ".opus" is none of them: "Sonatas. Opus 2".
-static constexpr std::string_view foreign_suffixes[] { "aac", "avi", "avif", "doc", "docm", "docx", "eml", "eps", "epub", "flv",
-    "gz", "heic", "heif", "ico", "ics", "iso", "jfif", "jpe", "mka", "mkv", "mobi", "mov", "mpeg", "mpg", "odg", "odp", "ods",
-    "odt", "oga", "ogg", "ogv", "otf", "pdf", "pps", "ppt", "pptx", "psd", "rar", "rtf", "svgz", "tar", "tgz", "ttf", "vcf",
-    "webm", "webp", "wma", "wmv", "xls", "xlsm", "xlsx" };
+static constexpr std::string_view foreign_suffixes[] { "3gp", "7z", "aac", "avi", "avif", "bz2", "doc", "docm", "docx", "eml",
+    "eps", "epub", "flv", "gz", "heic", "heif", "ico", "ics", "iso", "jfif", "jpe", "m4a", "m4v", "mka", "mkv", "mobi", "mov",
+    "mp2", "mp3", "mp4", "mpeg", "mpg", "odg", "odp", "ods", "odt", "oga", "ogg", "ogv", "otf", "pdf", "pps", "ppt", "pptx",
+    "psd", "rar", "rtf", "svgz", "tar", "tgz", "ttf", "vcf", "webm", "webp", "wma", "wmv", "xls", "xlsm", "xlsx" };
 
 static bool is_known_suffix(std::string_view word)
 {
@@ -299,10 +299,12 @@ static bool is_known_suffix(std::string_view word)
         || !formats_of_suffix('.' + std::string(word)).empty();
 }
 
-// "Dr. Who" goes on with a word, "a. webp" and "a. Pdf" with a suffix.
+// "Dr. Who" goes on with a word, "J. S. Bach" with an initial, "a. webp" and "a. Pdf" with a suffix.
 static bool is_capitalized(std::string_view word)
 {
     auto is_small = [](char c) { return c >= 'a' && c <= 'z'; };
+    if (word.size() == 1 && word[0] >= 'A' && word[0] <= 'Z')
+        return true;
     return !word.empty() && !is_small(word[0]) && std::ranges::any_of(word, is_small)
         && word.find_first_of("0123456789") == word.npos && !is_known_suffix(word);
 }
