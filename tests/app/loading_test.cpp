@@ -6,6 +6,7 @@
 #include <kiv/loader.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "app/loading/loader.h"
@@ -279,6 +280,19 @@ TEST_F(Loading, RunsOnlyWhatItsNameAndFirstWordPromise)
     EXPECT_EQ(posted(), Texts { "song.mp3: the name isn't a patcher's" });
     object_free(std::exchange(gensym("console")->thing, nullptr));
     loader_hooks.edit_text = show;
+}
+
+TEST_F(Loading, ReadsNoTextAsLargeAsADisk)
+{
+    for (auto& [name, beginning] : { std::pair<const char*, std::string> { "notes.txt", "a note" },
+             { "messages.txt", "kiv hidesubs;" }, { "page.xml", "<page/>" }, { "song", { "\2\0\0\0", 4 } } }) {
+        tree.write(name, beginning);
+        std::filesystem::resize_file(tree.name + '/' + name, 3'000'000'000);
+        path_setdefault(path_application());
+        EXPECT_FALSE(open(name));
+        EXPECT_EQ(posted(), Texts { name + std::string(": can't open, it is too large") });
+        EXPECT_EQ(path_getdefault(), path_application());
+    }
 }
 
 TEST_F(Loading, ShowsTheFrameThatMakesCopiedTextAPatcher)

@@ -333,7 +333,7 @@ TEST_F(Files, AreReadWholeOrRefusedAtOnce)
         int32_t result;
     };
     const Case cases[] = { { "", 3'000'000'000, UINT32_MAX, EILSEQ }, { "\x89PNG", 3'000'000'000, 1 << 30, EFBIG },
-        { "text" + zeros + "more", 0, UINT32_MAX, 0 }, { zeros.substr(0, 4000), 0, UINT32_MAX, 0 }, { "", 0, UINT32_MAX, 0 },
+        { "text" + zeros + "more", 0, UINT32_MAX, 0 }, { zeros + "a sound", 0, UINT32_MAX, 0 }, { "", 0, UINT32_MAX, 0 },
         { "12345", 0, 5, 0 }, { "123456", 0, 5, EFBIG } };
     for (auto& c : cases) {
         tree.write("file", c.beginning);

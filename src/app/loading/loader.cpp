@@ -113,8 +113,26 @@ bool holds_messages(const t_binbuf* text)
 
 int32_t errors_of_messages = 0;      // posted while texts ran, which had been opened by then
 
+// Nobody writes hundreds of megabytes of messages, but an archive of a few bytes can hold them.
+bool is_too_large(const File& file)
+{
+    constexpr int64_t largest = int64_t(1) << 28;
+    t_sysfile* f;
+    int64_t size = 0;
+    if (path_opensysfile(file.name, file.path, &f, 1) == 0) {
+        sysfile_geteof64(f, &size);
+        sysfile_close(f);
+    }
+    return size > largest;
+}
+
 t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool shows_text, Format& format)
 {
+    if (is_too_large(file)) {
+        path_setdefault(file.default_folder);
+        error("%s: can't open, it is too large", file.name);
+        return nullptr;
+    }
     bool is_binary = file.type == file_type("kivb");
     OldPatcherText reading(file.path);
     if (int32_t is_newer = 1; is_binary) {

@@ -558,7 +558,7 @@ int32_t sysfile_spoolcopy(t_sysfile* source, t_sysfile* destination, uint32_t co
 // ---- whole files -------------------------------------------------------------------------------------------------
 int32_t read_whole(t_sysfile* f, std::string& bytes, int64_t largest)
 {
-    constexpr int64_t first_part = 4096;
+    constexpr int64_t first_part = 4096, harmless_size = 1 << 26;
     int64_t size = 0;
     if (int32_t result = sysfile_geteof64(f, &size); result != 0)
         return result;
@@ -575,7 +575,7 @@ int32_t read_whole(t_sysfile* f, std::string& bytes, int64_t largest)
     try {
         bytes.clear();
         int32_t result = read_up_to(std::min(size, first_part));
-        if (size > first_part && bytes.find_first_not_of('\0') == bytes.npos)
+        if (size > harmless_size && bytes.find_first_not_of('\0') == bytes.npos)
             return EILSEQ;
         return result == 0 ? read_up_to(size) : result;
     } catch (const std::exception&) {      // the size is the file's: there may be no memory for it

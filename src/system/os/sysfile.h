@@ -29,8 +29,8 @@ int32_t sysfile_open(const std::string& name, int32_t permission, t_sysfile** f)
 // A new file, or one that will replace the old one when it is closed. Can be read, too.
 int32_t sysfile_create(const std::string& name, t_sysfile** f);
 
-// Reads a whole file at once. A larger one is refused (EFBIG), and so is one that begins with kilobytes of zeros (EILSEQ): no format does, and
-// an archive of a few bytes can make it as large as a disk.
+// Reads a whole file at once. A larger one is refused (EFBIG), and so is one of many megabytes that begins with kilobytes of zeros (EILSEQ):
+// no format does, and an archive of a few bytes can make it as large as a disk. A raw sound may begin with silence.
 int32_t read_whole(t_sysfile* f, std::string& bytes, int64_t largest = UINT32_MAX);
 int32_t read_file(const std::string& name, std::string& bytes);
 int32_t write_file(const std::string& name, std::string_view bytes);
