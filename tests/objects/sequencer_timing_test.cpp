@@ -182,19 +182,31 @@ TEST_F(SequencerTiming, LeaveTimeForOthersWhenALoopHasNoLength)
     EXPECT_GT(chord.heard.size(), 5000u);
 }
 
-// Notes that take longer than they last come more slowly, and not ever more of them at once.
-TEST_F(SequencerTiming, SlowDownWhenTheNotesAreTooMuchWork)
+// Notes that take longer than they last come more slowly, and not ever more of them at once. A single one that takes long is made up for.
+TEST_F(SequencerTiming, SlowDownOnlyWhenTheNotesAreTooMuchWork)
 {
-    constexpr size_t most_at_once = 7;
+    using std::chrono::milliseconds;
+    constexpr int distance = 20;
+    constexpr size_t most_at_once = 12;
     std::string song;
-    for (int time = 20; time <= 2000; time += 20)
+    for (int time = distance; time <= 2000; time += distance)
         song += std::to_string(time) + " 192 1;\n";
     tree.write("song.txt", song);
-    Track track(tree.name + "/song.txt", 20, 1024, &now);
-    track.work = std::chrono::milliseconds(30);
+    Track track(tree.name + "/song.txt", distance, 1024, &now);
     track.box.send(track.start);
-    size_t heard = 0, most = 0;
-    while (heard < 50) {
+    pass(1);
+    double begin = now;
+
+    track.work = milliseconds(150);
+    pass(distance);
+    track.work = {};
+    pass(150);
+    pass(distance);
+    EXPECT_EQ(track.heard.size(), size_t((now - begin) / distance));
+
+    track.work = milliseconds(30);
+    size_t heard = track.heard.size(), most = 0;
+    while (heard < 60) {
         size_t at_once = track.heard.size() - std::exchange(heard, track.heard.size());
         most = std::max(most, at_once);
         pass(1 + double(at_once) * double(track.work.count()));

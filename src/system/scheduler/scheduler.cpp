@@ -284,15 +284,16 @@ private:
     static inline constinit thread_local Run* s_innermost = nullptr;
 };
 
-// What a run's own calls took too long is a pause as well: whoever made up for it would do ever more at once, and all else would wait.
-void count_pause(t_scheduler* x, double from, double until, double worked = 0)
+// `lag` is the time that the clocks' own calls took in the last two ticks, the shorter of both. When making up for a long tick takes long
+// again, there is too much work: whoever went on making up for it would do ever more at once, and all else would wait.
+void count_pause(t_scheduler* x, double from, double until, double lag = 0)
 {
-    constexpr double longest_hold_up = 1000, longest_work = 100;
+    constexpr double longest_hold_up = 1000, longest_lag = 100;
     double passed = until - from;
     if (passed > longest_hold_up)
         x->pauses += passed;
-    else if (double work = std::min(passed, worked); work > longest_work)
-        x->pauses += work;
+    else if (double lost = std::min(passed, lag); lost > longest_lag)
+        x->pauses += lost;
 }
 
 bool drop_when_stopped(t_scheduler* x)
@@ -331,9 +332,9 @@ void sched_tick(double until)
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
     Run run(x);
     static double now;      // of the newest tick: others come while a clock's call waits for the user
-    static double worked = 0;
+    static double last_work = 0, lag = 0;
     double begin = raw_time();
-    count_pause(x, std::exchange(now, until), until, worked);
+    count_pause(x, std::exchange(now, until), until, lag);
     show_time(x, now);
     evnum_incr();
     is_in_tick = true;
@@ -352,7 +353,8 @@ void sched_tick(double until)
     }
     show_time(x, now);
     is_in_tick = false;
-    worked = raw_time() - begin;
+    double work = raw_time() - begin;
+    lag = std::min(work, std::exchange(last_work, work));
     critical_exit(nullptr);
 }
 
