@@ -85,12 +85,14 @@ TEST_F(Projects, TheProgramGoesOnWhileItsOnlyWindowIsReopened)
 
 TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
 {
+    program.home.write("Song/organ.kivpat", patcher_saying("humming"));
     auto unlocked = patcher_saying("playing", "voice");
     start(unlocked.insert(unlocked.find("\"defrect\""), "\"locked\": 0, "));
     auto main = window("main");
     main.wait_until_drawn();
     click(main.at(250, 150));
-    key("b");      // a button
+    type("norgan\n");      // an instrument that no file names yet
+    program.wait_for_line("humming");
     window("main*");
     for (bool gives_up : { false, true }) {
         choose_in_project_menu(window("main*"), "c");
@@ -105,6 +107,7 @@ TEST_F(Projects, ConsolidatingGoesOnWhenTheUserGivesChangesUp)
     program.wait_for_line("playing");
     window("main").wait_until_drawn();
     EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/patchers/voice.kivpat")));
+    EXPECT_TRUE(std::filesystem::exists(program.home.path("Song/organ.kivpat"))) << "a text may still need it";
 }
 
 TEST_F(Projects, WhatIsSavedOnceTheyAreTidiedIsThereTheNextDay)

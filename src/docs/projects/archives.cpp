@@ -177,23 +177,6 @@ std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
     return SnapshotName { full_name_in(folder, stem + suffix), stem };
 }
 
-// The names of those of a project whose changes no file has.
-std::set<std::string> changed_patchers(t_project* x)
-{
-    struct Search {
-        FilesOfProject files;
-        std::set<std::string> names;
-    } search { FilesOfProject(x), {} };
-    auto visit = [](t_jpatcher* p, void* data) {
-        auto* search = static_cast<Search*>(data);
-        if (p->dirty && search->files.contains(p->filepath->name))
-            search->names.insert(p->filename->name);
-        return 0;
-    };
-    patcher_eachdo(visit, &search);
-    return std::move(search.names);
-}
-
 // False when the user would rather save the patchers' text first.
 bool may_lack_changes(t_project* x)
 {

@@ -46,12 +46,14 @@ ConsolidationPlan t_project::plan_consolidation(Consolidation aim, std::optional
     return { files(), project_folder(), m_search_entries, std::move(items), aim, std::move(may_go) };
 }
 
-// False when the user cancels.
+// False when the user cancels. While somebody's work is in no file yet, nobody can tell what it needs, so all stays.
 bool t_project::ask_what_may_go(Consolidation aim, std::optional<FileNames>& may_go)
 {
     enum { LEAVE = 1, MOVE, CANCEL };
-    auto unneeded = plan_consolidation(aim, std::nullopt).unneeded();
     may_go.emplace();
+    if (has_unsaved_work(this))
+        return true;
+    auto unneeded = plan_consolidation(aim, std::nullopt).unneeded();
     if (unneeded.empty())
         return true;
     char question[name_size];

@@ -292,11 +292,38 @@ std::string listed_names(const std::set<std::string>& names)
     return names.size() > most_names ? list + " and " + std::to_string(names.size() - most_names) + " more" : list;
 }
 
+std::set<std::string> changed_patchers(t_project* x)
+{
+    struct Search {
+        FilesOfProject files;
+        std::set<std::string> names;
+    } search { FilesOfProject(x), {} };
+    auto visit = [](t_jpatcher* p, void* data) {
+        auto* search = static_cast<Search*>(data);
+        if (p->dirty && search->files.contains(p->filepath->name))
+            search->names.insert(p->filename->name);
+        return 0;
+    };
+    patcher_eachdo(visit, &search);
+    return std::move(search.names);
+}
+
+static bool has_changes(const t_jed* text, const FilesOfProject& files)
+{
+    return text->dirty && files.contains(text->file_to_save()->name);
+}
+
+bool has_unsaved_work(t_project* x)
+{
+    FilesOfProject files(x);
+    return !changed_patchers(x).empty() || std::ranges::any_of(all_texts(), [&](auto* text) { return has_changes(text, files); });
+}
+
 bool offer_to_save_texts(t_project* x)
 {
     FilesOfProject files(x);
     for (auto* text : all_texts()) {
-        if (!is_object(text) || !text->dirty || !files.contains(text->file_to_save()->name))
+        if (!is_object(text) || !has_changes(text, files))
             continue;
         constexpr int32_t save_it = 1, cancel = 3;
         std::string name(last_component(text->file_to_save()->name));

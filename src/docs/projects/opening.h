@@ -44,5 +44,8 @@ private:
 
 std::string listed_names(const std::set<std::string>& names);      // the first twenty, and how many more there are
 
+std::set<std::string> changed_patchers(t_project* x);      // the names of the project's patchers whose changes no file has
+bool has_unsaved_work(t_project* x);                       // such patchers, or changed texts of the project's files
+
 // Offers to save each changed text of the project's files. False when the user cancels, or when one can't be saved.
 bool offer_to_save_texts(t_project* x);
