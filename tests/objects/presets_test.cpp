@@ -19,6 +19,7 @@
 #include "patcher/hooks.h"
 #include "support/file_tree.h"
 #include "support/support.h"
+#include "system/events/event_context.h"
 #include "system/events/main_queue.h"
 
 namespace {
@@ -445,6 +446,7 @@ TEST_F(Presets, TakeOverOldSlots)
 TEST_F(Presets, AnswerTheMouse)
 {
     auto at = [&](const char* message, double x, double y, int32_t modifiers) {
+        EventContext context(EVENTCONTEXT_UI, preset, EVENTVARIANT_MOUSE);
         object_method(preset, gensym(message), nullptr, t_pt { x, y }, modifiers);
         return take_heard();
     };
@@ -469,6 +471,18 @@ TEST_F(Presets, AnswerTheMouse)
     EXPECT_EQ("[3]24 ", at("mouseup", 500, 500, shift));
     at("mousedown", -5, -5, shift);
     EXPECT_EQ("[3]1 ", at("mouseup", 0, 0, shift));
+}
+
+// As by a message box that somebody clicks. A song that stores by itself would be asked about as long as it plays.
+TEST_F(Presets, WhatAPersonHasThemStoreIsAChange)
+{
+    for (auto* message : { "store 3", "clear 3", "clearall" })
+        for (int32_t kind : { EVENTCONTEXT_UI, EVENTCONTEXT_SCHEDULER }) {
+            object_attr_setlong(patcher, sym::dirty, 0);
+            EventContext context(kind, patcher);
+            send(message);
+            EXPECT_EQ(object_attr_getlong(patcher, sym::dirty), kind == EVENTCONTEXT_UI) << message << ' ' << kind;
+        }
 }
 
 TEST_F(Presets, ShowTheirSlots)

@@ -158,23 +158,14 @@ t_rect PresetBox::label_place(const t_rect& lamp, const t_rect& box, double widt
 
 // ---- the mouse ---------------------------------------------------------------------------------------------------
 
-// What is stored counts as a change of the document, but for a help patcher: that is there to be tried.
-static void change_document(t_jpatcher* patcher)
-{
-    if (!object_attr_getchar(jpatcher_get_toppatcher(patcher), sym::ishelpfile))
-        jpatcher_dirty_propagate(patcher);
-}
-
 void PresetBox::press(void* view, t_pt point, int32_t modifiers)
 {
     bool has_shift = modifiers & 2, has_alt = modifiers & 8;
     m_stores_on_release = false;
     m_clicked = 0;
     int32_t number = number_at(view, point);
-    if (has_shift && has_alt) {
-        clear(number);
-        return change_document(patcher);
-    }
+    if (has_shift && has_alt)
+        return clear(number);
     if (!has_shift && state(number) == EMPTY)
         return;
     if (!has_shift)
@@ -190,7 +181,6 @@ void PresetBox::release(void*, t_pt, int32_t)
         return;
     if (m_stores_on_release) {
         store(m_clicked);
-        change_document(patcher);
         outlet_int(m_stored, m_clicked);
         m_stores_on_release = false;
     }
