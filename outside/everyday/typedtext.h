@@ -1,5 +1,5 @@
-// What is being typed into a box that has no text field: it is entered with Return or Tab, and dropped with Escape. Shortcuts go on to
-// whoever they are for.
+// What is being typed into a box that has no text field: it is entered with Return or Tab, and dropped with Escape. Shortcuts and
+// function keys go on to whoever they are for.
 #pragma once
 
 #include <kiv/charset.h>
@@ -29,8 +29,8 @@ public:
 
     Result take(int32_t modifiers, int32_t character)
     {
-        enum { BACKSPACE = 8, TAB = 9, RETURN = 13, ESCAPE = 27, DELETE = 127 };
-        if (!m_is_open || is_shortcut(modifiers))
+        enum { NONE = 0, BACKSPACE = 8, TAB = 9, RETURN = 13, FUNCTION_KEY = 16, ESCAPE = 27, DELETE = 127 };
+        if (!m_is_open || is_shortcut(modifiers) || character == FUNCTION_KEY || character == NONE)
             return PASSED_ON;
         if (character == RETURN || character == TAB)
             return ENTERED;

@@ -153,7 +153,7 @@ TEST_F(EverydayBoxes, FollowTheMouse)
     EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
 }
 
-// "<" is the Backspace key and "!" a drag. What a box leaves to others stands in the last column.
+// "<" is the Backspace key, "\x10" a function key, and "!" a drag. What a box leaves to others stands in the last column.
 TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
 {
     constexpr struct {
@@ -163,6 +163,7 @@ TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
         { "number", "1e2\r", "[0] 100", "" },
         { "number", "-9999999999\r", "[0] -2147483648", "" },
         { "number", " b12 3\r", "", " b" },
+        { "number", "1\x10\x32\r", "[0] 12", "\x10" },
         { "number", "12abc\r7\x1b\r-\r5<\r", "", "\r" },
         { "flonum", "1,25\r,5\t+2.\r", "[0] 1.25; [0] 0.5; [0] 2.", "" },
         { "flonum", "1.2.3\r1,5 s\r", "", "" },
