@@ -37,6 +37,7 @@
 #include "files/paths/places.h"
 #include "files/search/search_path.h"
 #include "patcher/box/box.h"
+#include "patcher/box/to_box.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "support/collective_bytes.h"
@@ -129,6 +130,7 @@ public:
     {
         for (auto* p : documents)
             object_free(p);
+        free_what_was_kept();      // while a dialog waited
         path_searchlist_remove(tree.path("library"), true);
         path_setdefault(path_application());
     }
@@ -454,7 +456,8 @@ TEST_F(WhichFile, IsTheOneBesideTheMessageThatNamesIt)
 
 TEST_F(WhichFile, IsSavedAsItWasNamed)
 {
-    for (auto* page : { "one/pages/page 1.html", "one/pages/next.html", "library/help.html" })
+    for (auto* page :
+        { "one/pages/page 1.html", "one/pages/next.html", "library/help.html", "one/start 1.html", "elsewhere/start 1.html" })
         tree.write(page, "");
     tree.write("one/song.kivpat", patcher());
     path_build(tree.path("library"), true);
@@ -478,6 +481,24 @@ TEST_F(WhichFile, IsSavedAsItWasNamed)
     expect_saved(file("library/help.html"), "help.html");
     object_attr_setsym(b, sym::url, gensym(file("one/pages/next.html").c_str()));
     expect_saved(file("one/pages/next.html"), file("one/pages/next.html"));
+
+    // One that is chosen has the shortest name that leads to it.
+    static std::string chosen;
+    auto usual = std::exchange(file_hooks.ask_for_file, [](const FileQuestion&, std::string& choice) {
+        choice = chosen;
+        return true;
+    });
+    for (auto [name, saved] : { std::pair("one/start 1.html", std::string("start 1.html")),
+             { "one/pages/next.html", "pages/next.html" }, { "elsewhere/start 1.html", file("elsewhere/start 1.html") } }) {
+        chosen = tree.name + "/" + name;
+        tell(b, "readfile", sym::empty);
+        expect_saved(file(name), saved);
+        t_atom dropped { .type = ATOM_SYMBOL, .s = gensym(chosen.c_str()) };
+        object_attr_setsym(b, sym::url, sym::empty);
+        to_box::dropfiles(b, nullptr, t_pt {}, 1, &dropped);
+        expect_saved(file(name), saved);
+    }
+    file_hooks.ask_for_file = usual;
 }
 
 // A box that asks the user for a file while it is made keeps its patcher's edit open, and events are served meanwhile.

@@ -82,6 +82,16 @@ void t_jweb::go_to(t_symbol* url, std::string address)
     jbox_redraw(this);
 }
 
+// "page.html" or "pages/page.html" where the box finds the same file by it, so that the file can move with its document.
+static t_symbol* shortest_name(const std::string& full_name)
+{
+    auto address = completed_address(full_name.c_str());
+    for (size_t slash = full_name.rfind('/'); slash != 0 && slash != full_name.npos; slash = full_name.rfind('/', slash - 1))
+        if (auto* name = full_name.c_str() + slash + 1; completed_address(name) == address)
+            return gensym(name);
+    return gensym(full_name.c_str());
+}
+
 void t_jweb::open_file(t_symbol* name)
 {
     char chosen[name_size] = "", full_name[name_size], address[name_size];
@@ -90,9 +100,10 @@ void t_jweb::open_file(t_symbol* name)
         uint32_t type = 0;
         if (open_dialog(chosen, &path, &type, nullptr, 0) != 0 || path_topotentialname(path, chosen, full_name, 0) != 0)
             return;
+        name = shortest_name(full_name);
     }
-    if (path_tofileurl(name == sym::empty ? full_name : name->name, address) == 0)
-        navigate(gensym(address));
+    if (path_tofileurl(name->name, address) == 0)
+        navigate(named_from(name->name, address).empty() ? gensym(address) : name);
 }
 
 template<WebHistory::Direction direction> void t_jweb::step()
@@ -210,7 +221,7 @@ bool t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
 {
     if (count != 1 || atoms->type != ATOM_SYMBOL)
         return false;
-    open_file(atoms->s);
+    open_file(shortest_name(atoms->s->name));
     return true;
 }
 
@@ -230,7 +241,7 @@ void t_jweb::take_drag(t_jdrag* drag, int32_t index, t_object*, void*)
         name += ".kivtut.xml";
     else if (jdrag_matchdragrole(drag, sym::vignette, 0))
         name += ".kivvig.xml";
-    open_file(gensym(name.c_str()));
+    open_file(shortest_name(name));
 }
 
 // ---- the class ------------------------------------------------------------------------------------------------------------
