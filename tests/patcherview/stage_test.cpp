@@ -183,6 +183,7 @@ protected:
         learn_parts();
         start_event_timer();
     }
+    static void TearDownTestSuite() { suppresses_dialogs = 0; }
 
     // All boxes that users find in the palette and the browser, without the one that starts a program of its own.
     static void learn_parts()
