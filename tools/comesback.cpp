@@ -405,26 +405,36 @@ void ask(State& state, const std::string& kind, const std::string& path, t_jpatc
     }
 }
 
-// Whether clocks run: a pulse sends a bang again and again.
+// A pulse sends a bang again and again. One that runs is heard before a clock comes that was set for later, however busy the machine is.
+bool runs(t_object* pulse)
+{
+    constexpr double later = 30;      // in milliseconds
+    static bool is_over;
+    is_over = false;
+    heard.clear();
+    auto* ear = kiv::make<Ear>(0);
+    outlet_add(outlet_nth(pulse, 0), ear);
+    {
+        kiv::Clock end(ear, [](void*) { is_over = true; });
+        end.delay(later);
+        while (heard.empty() && !is_over) {
+            usleep(1000);
+            milf_idle();
+        }
+    }
+    object_free(ear);
+    return !heard.empty();
+}
+
 void watch_clocks(State& state, const std::string& path, t_jpatcher* p, int depth = 0)
 {
-    constexpr int longest_wait = 30;      // in milliseconds
     for (auto* id : boxes_of(p)) {
         auto place = path + '/' + id->name;
         auto* b = jpatcher_getboxbyid(id, p);
         if (auto* inner = depth < 8 ? patcher_in(b) : nullptr)
             watch_clocks(state, place, inner, depth + 1);
-        else if (object_classname_compare(object_in(b), gensym("pulse"))) {
-            heard.clear();
-            auto* ear = kiv::make<Ear>(0);
-            outlet_add(outlet_nth(object_in(b), 0), ear);
-            for (int i = 0; i < longest_wait && heard.empty(); ++i) {
-                usleep(1000);
-                milf_idle();
-            }
-            object_free(ear);
-            state[key("clock", place)] = heard.empty() ? "stands" : "runs";
-        }
+        else if (object_classname_compare(object_in(b), gensym("pulse")))
+            state[key("clock", place)] = runs(object_in(b)) ? "runs" : "stands";
     }
 }
 
