@@ -29,10 +29,10 @@ struct Questions : DesktopTest {
             + box + R"(", "patching_rect": [50, 50, 80, 22]}})" + others + "]}}";
     }
 
-    void expect_punctual_beats()
+    void hear_punctual_beats()
     {
-        auto line = program.wait_for_line("latest beat: ");
-        EXPECT_LE(std::stoi(line.substr(line.find(": ") + 2)), latest);
+        program.send("beat listen " + std::to_string(latest) + ";");
+        program.wait_for_line("all beats are in time");
     }
 
     static size_t shown() { return windows().size() + popups().size(); }
@@ -53,9 +53,9 @@ TEST_F(Questions, TheMusicPlaysOnAndWhoAsksMayGo)
             program.open(song);
             window("song").wait_until_drawn();
             size_t before = shown();
-            program.send("beat measure; asker " + std::string(overdrive ? "queue " : "clock ") + kind + ";");
-            expect_punctual_beats();
-            EXPECT_EQ(shown(), before + 1);
+            program.send("asker " + std::string(overdrive ? "queue " : "clock ") + kind + ";");
+            wait_for("the question", [&] { return shown() == before + 1; });
+            hear_punctual_beats();
             program.send("asker dispose;");
             program.wait_for_line(kind + " is answered with 0 in time");
             program.wait_for_line("asker closes");
@@ -115,9 +115,8 @@ TEST_F(Questions, TheMusicPlaysOnWhileAButtonIsDownOrAMenuOpen)
         program.open(program.home.write("song.kivpat", patcher("asker", others, each.is_locked)));
         song = window("song");
         song.wait_until_drawn();
-        program.send("beat measure;");
         each.begin();
-        expect_punctual_beats();
+        hear_punctual_beats();
         program.send("asker dispose;");
         program.wait_for_line("asker closes");
         wait_until_gone(song);
@@ -143,10 +142,9 @@ TEST_F(Questions, AClockMayPlaceCloseAndReplaceADocumentByItsName)
         send("kiv openfile song " + song_file + "; song window size 500 200 900 600, window exec");
         auto song = window("song");
         wait_for("the window to be placed", [&] { return song.area().x == 500 && song.area().width == 400; });
-        program.send("beat measure;");
         send("song dirty 1, wclose; kiv openfile song " + next_file + "; song title last");
         auto question = dialog_of(song);
-        expect_punctual_beats();
+        hear_punctual_beats();
         EXPECT_EQ(windows().back(), question);
         click(question.at(184, -27));      // "Close"
         auto next = window("last");

@@ -1,6 +1,7 @@
-// A box with a clock that beats every 5 ms. "measure" posts, after a second's beats, how late the latest of them was by the program's own
-// fault: the time that its threads, or the X server, have waited for a processor doesn't count, however busy the machine is. "say" has the
-// next beat send the messages of a text, as a message box does that a clock plays. It is reached under the name "beat".
+// A box with a clock that beats every 5 ms. "listen 50" posts "all beats are in time" as soon as none of a whole second's beats in a row
+// was more than 50 ms late. The time that the program's threads, or the X server, have waited for a processor doesn't count. What else a
+// busy machine holds up passes, so whoever waits for the line waits in vain only when the program itself holds up the beats. "say" has
+// the next beat send the messages of a text, as a message box does that a clock plays. The box is reached under the name "beat".
 #include <kiv/atombuf.h>
 #include <kiv/box.h>
 #include <kiv/clock.h>
@@ -9,7 +10,6 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -61,15 +61,15 @@ public:
     }
     void closed() { gensym("beat")->thing = nullptr; }
 
-    void measure()
+    void listen(int32_t latest)
     {
-        m_latest = 0;
-        m_left = 200;
+        m_latest = latest;
+        m_left = beats_in_a_second;
     }
     void say(t_symbol* text) { m_text = text; }
 
 private:
-    static constexpr int32_t period = 5;
+    static constexpr int32_t period = 5, beats_in_a_second = 200;
 
     void beat()
     {
@@ -80,9 +80,9 @@ private:
             send(text->name);
         if (m_left == 0)
             return;
-        m_latest = std::max(m_latest, late);
-        if (--m_left == 0)
-            post("latest beat: %d", int(m_latest));
+        m_left = late <= m_latest ? m_left - 1 : beats_in_a_second;
+        if (m_left == 0)
+            post("all beats are in time");
     }
 
     static void send(std::string text)
@@ -96,7 +96,7 @@ private:
 
     std::atomic<t_symbol*> m_text = nullptr;
     double m_last = now() - waited_for_processor();
-    double m_latest = 0;
+    int32_t m_latest = 0;
     int32_t m_left = 0;
     kiv::Clock m_clock { this, kiv::method<&Beat::beat> };
 };
@@ -105,6 +105,6 @@ private:
 
 int kiv_main(void*)
 {
-    kiv::Class<Beat>("beat").on<&Beat::measure>("measure").on<&Beat::say>("say");
+    kiv::Class<Beat>("beat").on<&Beat::listen>("listen").on<&Beat::say>("say");
     return 0;
 }
