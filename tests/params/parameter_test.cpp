@@ -237,11 +237,13 @@ TEST_F(Parameter, ValuesAreWrittenAndReadInTheirUnitStyle)
     // A text that is no value, or more than one, is told from the others by the answer.
     for (auto [style, values, others] :
         std::initializer_list<std::tuple<int32_t, std::vector<const char*>, std::vector<const char*>>> {
-            { 2, { "1.5 s", "2ms", "-3 " }, { "x", "", "-", "1,5 s", "12abc", "1.2.3", "5 kg" } },
-            { 4, { "-inf dB", "3" }, { "dB", "inf" } },
+            { 2, { "1.5 s", "2ms", "-3 " }, { "x", "", "-", "1,5 s", "12abc", "1.2.3", "5 kg", "5 Hz" } },
+            { 3, { "2 kHz", "440" }, { "2 s", "20L" } },
+            { 4, { "-inf dB", "3" }, { "dB", "inf", "3 st" } },
+            { 5, { "50 %" }, { "1.5 s" } },
             { 6, { "c", "20L", "0" }, { "L", "20 left" } },
             { 8, { "c#-1", "64", "64.0", "g" }, { "x", "abc", "Bb3", "60-1", "," } },
-            { 9, { "440 Schritte", "440" }, { "Schritte 440", "1.2.3" } },
+            { 9, { "440 Schritte", "440", "440 Hz" }, { "Schritte 440", "1.2.3" } },
         }) {
         object_attr_setlong(box, gensym("_parameter_unitstyle"), style);
         double value = 0;

@@ -7,6 +7,8 @@
 #include <charconv>
 #include <cstring>
 #include <string>
+#include <string_view>
+#include <utility>
 
 #include "core/atoms/atomarray.h"
 #include "core/base/number.h"
@@ -174,6 +176,15 @@ double in_base_unit(int32_t style, double value, std::string_view unit)
     return value;
 }
 
+// A number without a unit fits every style.
+bool is_unit_of(int32_t style, std::string_view unit)
+{
+    constexpr std::pair<int32_t, std::string_view> units[] { { UNIT_TIME, "MS" }, { UNIT_TIME, "S" }, { UNIT_HERTZ, "HZ" },
+        { UNIT_HERTZ, "KHZ" }, { UNIT_DECIBEL, "DB" }, { UNIT_PERCENT, "%" }, { UNIT_PAN, "L" }, { UNIT_PAN, "R" },
+        { UNIT_SEMITONES, "ST" } };
+    return unit.empty() || std::ranges::find(units, std::pair(style, unit)) != std::end(units);
+}
+
 Reading read_styled_text(const t_param_object* p, const char* text)
 {
     int32_t style = effective_style(p);
@@ -185,10 +196,10 @@ Reading read_styled_text(const t_param_object* p, const char* text)
     auto [number, unit, rest] = match(R"(([-+]?[0-9]*\.?[0-9]+|-INF|) *(ST|HZ|KHZ|DB|S|MS|%|L|R|))", written);
     if (style == UNIT_NATIVE)
         complain_of_style(p);
+    std::string_view unit_name = atom_getsym(&unit)->name;
     bool has_own_units = p->unitstyle == UNIT_CUSTOM && rest.type == ATOM_SYMBOL;
-    bool is_value = !is_empty(number) && (is_empty(rest) || has_own_units);
-    return { in_base_unit(style, number_in(number), atom_getsym(&unit)->name),
-        is_value || (style == UNIT_PAN && written == "C") };
+    bool is_value = !is_empty(number) && (has_own_units || (is_empty(rest) && is_unit_of(style, unit_name)));
+    return { in_base_unit(style, number_in(number), unit_name), is_value || (style == UNIT_PAN && written == "C") };
 }
 
 }
