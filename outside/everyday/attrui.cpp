@@ -3,6 +3,7 @@
 // and dragging for a number.
 #include <kiv/atomtext.h>
 #include <kiv/convenience.h>
+#include <kiv/jpatcher.h>
 #include <kiv/screen.h>
 #include <kiv/typednumber.h>
 
@@ -141,8 +142,19 @@ private:
         return type == sym::float32 || type == sym::float64 ? FLOAT : type == sym::symbol ? WORD : TEXT;
     }
 
+    // Whoever closes the document is asked about a change that it keeps, but not in a help patcher: that is there to be tried.
+    void count_as_edit()
+    {
+        auto is_marked = [&](t_symbol* mark) { return object_attr_getlong(attribute(), mark) != 0; };
+        bool is_kept = is_marked(sym::save) || is_marked(sym::jboxattr) || is_marked(sym::selfsave);
+        auto* patcher = jbox_get_patcher(this);
+        if (is_kept && !object_attr_getchar(jpatcher_get_toppatcher(patcher), gensym("ishelpfile")))
+            jpatcher_dirty_propagate(patcher);
+    }
+
     void send(Value value)
     {
+        count_as_edit();
         bool is_of_box = holder() != jbox_get_object(fed_box()) || object_attr_getlong(attribute(), sym::jboxattr);
         if (is_of_box)
             value.insert(value.begin(), { ATOM_SYMBOL, { .s = m_name } });

@@ -13,6 +13,7 @@
 #include "core/text/atom_text.h"
 #include "patcher/model/patcher.h"
 #include "support/boxes.h"
+#include "support/parameters.h"
 #include "support/support.h"
 #include "system/events/event_context.h"
 
@@ -183,6 +184,26 @@ TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
         EXPECT_EQ(box.heard(), c.heard) << c.box << ' ' << c.typed;
         EXPECT_EQ(passed_on, c.passed_on) << c.box << ' ' << c.typed;
     }
+}
+
+// So the question on closing names it. A help patcher is there to be tried.
+TEST_F(EverydayBoxes, AnAttributeThatSomebodyTypesIsAChangeOfTheDocument)
+{
+    auto* number = make("number");
+    for (std::string name : { "patching_rect", "annotation" })
+        for (char is_help : { 0, 1 }) {
+            auto* typed = make("attrui @attr " + name);
+            jpatcher_connectboxes(reinterpret_cast<t_jbox*>(typed), reinterpret_cast<t_jpatcher*>(patcher), 0,
+                reinterpret_cast<t_jbox*>(number), 0, -1, 0);
+            object_attr_setchar(patcher, sym::ishelpfile, is_help);
+            object_attr_setlong(patcher, sym::dirty, 0);
+            touch(typed, "mousedown", 200, 5);
+            for (char key : { '7', '\r' })
+                object_method(typed, sym::key, nullptr, 0, 0, int32_t(key));
+            EXPECT_EQ(attribute_text(number, name).front(), '7') << name;
+            EXPECT_EQ(object_attr_getlong(patcher, sym::dirty), !is_help) << name;
+            object_free(typed);
+        }
 }
 
 TEST_F(EverydayBoxes, ChangeTabsAndAskForTheMenuBehindTheChosenOne)
