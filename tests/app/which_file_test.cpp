@@ -227,7 +227,7 @@ public:
             seeker.own = { project + "/data", document, project, document + "/inner", project + "/zoo" };
         size_t kind = below(3);
         for (auto* b : p->boxes()) {
-            auto* inner = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr;
+            auto* inner = as_patcher(b->object);
             if (kind == 1 && inner && inner->filename == gensym("instrument.kivpat")) {
                 p = inner;
                 seeker.own.insert(seeker.own.begin(), document + "/inner");

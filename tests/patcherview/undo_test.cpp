@@ -290,7 +290,7 @@ TEST_F(Undo, AndCopiesKeepWhatIsInPanelsAndSubpatchers)
     auto seen = [&] {
         std::vector<std::string> all;
         for (auto* b : patcher->boxes()) {
-            auto* p = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr;
+            auto* p = as_patcher(b->object);
             all.push_back((p && p->first_box() ? box_text(p->first_box()) : "nothing") + " in " + object_classname(b)->name);
             all.back() += p && p->noedit && p->inletinset == 9 ? ", as set" : "";
             if (float offset[2] {}; object_attr_getfloat_array(b, s("offset"), 2, offset) == 2 && offset[1] == 6)

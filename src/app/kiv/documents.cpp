@@ -51,7 +51,7 @@ t_jpatcher* open_file(t_symbol* file, t_pathid path, bool reuses_window)
         return nullptr;
     }
     auto* opened = reuses_window ? onecopy_fileload(name, path) : fileload(name, path);
-    return is_patcher(opened) ? static_cast<t_jpatcher*>(opened) : nullptr;
+    return as_patcher(opened);
 }
 
 // A patcher that was closed needs its names no more, also while it is kept for the message that has closed it.

@@ -29,17 +29,6 @@
 
 // ---- what is kept --------------------------------------------------------------------------------------------------------
 
-static t_jpatcher* patcher_of(t_object* x)
-{
-    t_object* found = nullptr;
-    if (is_patcher(x))
-        return static_cast<t_jpatcher*>(x);
-    object_obex_lookup(x, sym::hash_P, &found);
-    if (!found && object_attr_get(x, sym::patcher))
-        found = object_attr_getobj(x, sym::patcher);
-    return is_patcher(found) ? static_cast<t_jpatcher*>(found) : nullptr;
-}
-
 // The object in a box, or any other object of a patcher, and all patchers around it.
 static std::vector<t_object*> with_patchers(t_object* x)
 {
@@ -48,7 +37,10 @@ static std::vector<t_object*> with_patchers(t_object* x)
         return all;
     if (class_of(x)->flags & CLASS_FLAG_BOX && !is_patcher(x))
         all.push_back(is_box(x) ? object_of(as_box(x)) : x);
-    for (auto* p = patcher_of(x); is_object(p); p = p->parent())
+    auto* p = innermost_patcher(x);
+    if (!p && object_attr_get(x, sym::patcher))      // it is in none, but works on one
+        p = as_patcher(object_attr_getobj(x, sym::patcher));
+    for (; is_object(p); p = p->parent())
         all.push_back(p);
     return all;
 }

@@ -195,7 +195,7 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
         error("perhaps you have mistakenly named a patcher file the same name as an object it contains. this is not permitted.");
         return nullptr;
     }
-    Binding patcher_around(sym::hash_P, around), box_around(sym::hash_B, sym::hash_B->thing);
+    Binding patcher(sym::hash_P, around), box(sym::hash_B, sym::hash_B->thing);
     Loading loading;
     NameInProgress guard(name);
     Format format = CURRENT;
@@ -476,7 +476,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
 
 t_object* newobject_loadbyname(t_symbol* name, int32_t argc, t_atom* argv)
 {
-    Binding patcher_around(sym::hash_P, sym::hash_P->thing);
+    Binding patcher(sym::hash_P, sym::hash_P->thing);
     if (g_kiv_memislow) {
         known_file = {};
         return nullptr;

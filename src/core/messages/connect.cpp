@@ -97,8 +97,8 @@ t_object* outlet_first_receiver(const t_outlet* o)
 
 void free_cords(t_object* owner, t_object* end)
 {
-    t_object *patcher = nullptr, *box = nullptr;
-    object_obex_lookup(owner, sym::hash_P, &patcher);
+    t_object* box = nullptr;
+    auto* patcher = patcher_around(owner);
     object_obex_lookup(owner, sym::hash_B, &box);
     if (patcher && box)
         to_patcher::freelinesconnectedto(patcher, box, 0, end);

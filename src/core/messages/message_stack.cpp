@@ -14,6 +14,7 @@
 #include "core/messages/stack_guard.h"
 #include "core/messages/to_application.h"
 #include "core/messages/to_patcher.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 
 namespace {
@@ -36,10 +37,9 @@ static t_object* object_in(t_object* x, t_symbol* attribute)
     return object_attr_get(x, attribute) ? object_attr_getobj(x, attribute) : nullptr;
 }
 
-static t_object* patcher_of(t_object* x)
+static t_object* patcher_around_or_in(t_object* x)
 {
-    t_object* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
+    auto* patcher = patcher_around(x);
     return patcher ? patcher : object_in(x, sym::patcher);
 }
 
@@ -142,8 +142,8 @@ int32_t msg_stack_contains(void* x) noexcept
 // The cord that the message is about to pass.
 static t_object* find_cord(MessageNode* node)
 {
-    auto* cord =
-        to_patcher::linefromobjects(patcher_of(node->destination), node->source, node->destination, node->outlet, node->inlet);
+    auto* cord = to_patcher::linefromobjects(
+        patcher_around_or_in(node->destination), node->source, node->destination, node->outlet, node->inlet);
     if (auto* wiretap = cord ? object_in(cord, sym::wiretap) : nullptr)
         node->watchpoint = object_attr_getlong(wiretap, sym::id);
     return cord;
@@ -295,7 +295,7 @@ const std::vector<t_atom>& get_arguments(MessageNode* node) { return node->atoms
 
 t_symbol* get_patcher(MessageNode* node)
 {
-    auto* patcher = patcher_of(node->destination);
+    auto* patcher = patcher_around_or_in(node->destination);
     return patcher ? object_attr_getsym(patcher, sym::name) : sym::none_mark;
 }
 

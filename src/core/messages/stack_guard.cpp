@@ -10,6 +10,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/hooks.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 
 std::atomic<uint32_t> attention;
@@ -52,15 +53,14 @@ void begin_overflow(t_object* owner)
 
 t_object* object_gettoppatcher(t_object* x)
 {
-    t_object* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
+    auto* patcher = patcher_around(x);
     if (!patcher && object_classname(x) == sym::jpatcher)
         patcher = x;
     return patcher ? hooks.top_patcher(patcher) : nullptr;
 }
 
 // An object without a patcher, such as one inside another, is taken to be where its first cord leads.
-static t_object* patcher_around(t_object* x)
+static t_object* patcher_to_mark(t_object* x)
 {
     if (!is_object(x))
         return nullptr;
@@ -77,7 +77,7 @@ int32_t object_overflowmarked(void* x) noexcept
         if (marked.empty())
             return 0;
     }
-    auto* patcher = patcher_around(static_cast<t_object*>(x));
+    auto* patcher = patcher_to_mark(static_cast<t_object*>(x));
     std::lock_guard lock(marks_lock);
     return patcher && std::count(marked.begin(), marked.end(), patcher);
 }
@@ -145,7 +145,7 @@ private:
 
 static void mark_patcher_of(t_object* culprit)
 {
-    auto* patcher = patcher_around(culprit);
+    auto* patcher = patcher_to_mark(culprit);
     if (!patcher)
         return;
     {

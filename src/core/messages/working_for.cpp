@@ -4,6 +4,7 @@
 #include <kiv/thrown.h>
 
 #include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 
@@ -11,11 +12,7 @@ constinit thread_local const WorkingFor* WorkingFor::s_innermost = nullptr;
 
 static bool has_place(void* x)
 {
-    t_object* patcher = nullptr;
-    if (!is_object(x))
-        return false;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    return patcher || object_classname(x) == sym::jpatcher || object_classname(x) == sym::project;
+    return is_object(x) && (patcher_around(x) || object_classname(x) == sym::jpatcher || object_classname(x) == sym::project);
 }
 
 // The innermost first; null stands for nobody.

@@ -3,6 +3,7 @@
 #include "core/atoms/atom.h"
 #include "core/attributes/attribute.h"
 #include "core/messages/dispatch.h"
+#include "core/object/extra.h"
 #include "core/text/evaluate.h"
 
 // ---- where the atoms come from ---------------------------------------------------------------------------------------
@@ -198,8 +199,7 @@ void* object_new_format(t_symbol* name_space, t_symbol* name, const char* format
 
 int32_t object_replaceargs(void* x, int32_t argc, t_atom* argv, int32_t keep_unmatched, int32_t keep_objects) noexcept
 {
-    t_object* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
+    auto* patcher = patcher_around(x);
     if (!patcher)
         return -1;
     auto arguments = atoms_of_attribute(sym::arguments, patcher);

@@ -83,6 +83,12 @@ std::atomic<t_object*>* Extra::quick_slot(t_symbol* key)
     return nullptr;
 }
 
+t_object* patcher_around(const void* x)
+{
+    auto* extra = extra_of(x);
+    return extra ? extra->patcher.load(std::memory_order_relaxed) : nullptr;
+}
+
 uint32_t extra_flags(const void* x)
 {
     auto* extra = extra_of(x);

@@ -47,8 +47,9 @@ struct Extra {
     std::atomic<t_object*>* quick_slot(t_symbol* key);
 };
 
-Extra* extra_of(const void* x);      // null when the object has none, also for a word that is no object
-Extra* make_extra(void* x);          // null only when the object can have none
+Extra* extra_of(const void* x);               // null when the object has none, also for a word that is no object
+Extra* make_extra(void* x);                   // null only when the object can have none
+t_object* patcher_around(const void* x);      // or the one that a view shows; null when there is none
 uint32_t extra_flags(const void* x);
 void set_extra_flags(void* x, uint32_t flags);
 void clear_extra_flags(void* x, uint32_t flags);

@@ -5,26 +5,21 @@
 #include "app/services/to_shown.h"
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
 #include "dataview/console/to_patcher_owner.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/to_view.h"
 #include "patcherview/view/view.h"
 
-static t_jpatcher* patcher_entry(void* x)
+// The one around the object, or around what that holds.
+static t_jpatcher* patcher_to_show(void* x)
 {
-    void* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    return static_cast<t_jpatcher*>(patcher);
-}
-
-static t_jpatcher* patcher_of(void* x)
-{
-    if (auto* patcher = patcher_entry(x))
+    if (auto* patcher = as_patcher(patcher_around(x)))
         return patcher;
     auto* c = object_class(x);
     bool holds_object = c && (object_classname(x) == sym::newobj || class_is_ui(c));
     auto* held = holds_object ? jbox_get_object(static_cast<t_jbox*>(x)) : nullptr;
-    return held ? patcher_entry(held) : nullptr;
+    return as_patcher(patcher_around(held));
 }
 
 static t_object* ask_for_view(t_jpatcher* p)
@@ -61,7 +56,7 @@ static t_object* view_outside_bpatcher(t_jpatcher* p)
 
 t_object* object_reveal(void* x, int32_t show) noexcept
 {
-    auto* p = patcher_of(x);
+    auto* p = patcher_to_show(x);
     if (!p)      // the object may know who shows it
         return show ? to_patcher_owner::openassoc(x, nullptr) : nullptr;
     auto* view = show && is_within_bpatcher(p) ? view_outside_bpatcher(p) : jpatcher_get_firstview(p);

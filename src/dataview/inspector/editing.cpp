@@ -19,7 +19,7 @@ using Row = t_attreditor;
 // A change may free any of the objects, which then leave the row's list.
 static std::vector<t_object*> objects_of(Row* row) { return { row->objects().begin(), row->objects().end() }; }
 
-static t_jpatcher* patcher_of(t_object* x)
+static t_jpatcher* edited_patcher(t_object* x)
 {
     if (is_patcher(x))
         return static_cast<t_jpatcher*>(x);
@@ -29,7 +29,7 @@ static t_jpatcher* patcher_of(t_object* x)
 
 static t_jpatchercontroller* controller_for(t_object* x)
 {
-    auto* p = patcher_of(x);
+    auto* p = edited_patcher(x);
     return p && !p->is_being_freed ? controller_of(p) : nullptr;
 }
 
@@ -75,7 +75,7 @@ void t_inspector::begin_change(Row* row)
 static void jinspector_setattrvalue(Inspectees objects, t_symbol* name, kiv::Atoms value)
 {
     for (auto* x : objects) {
-        EventContext context(EVENTCONTEXT_UI, jpatcher_get_toppatcher(patcher_of(x)));
+        EventContext context(EVENTCONTEXT_UI, jpatcher_get_toppatcher(edited_patcher(x)));
         if (auto* controller = is_patcher(x) ? controller_for(x) : nullptr) {
             auto message = edits::setpatcherattr(name, value);
             controller->set_patcher_attribute(message.name, message.atoms);

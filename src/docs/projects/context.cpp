@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/messages/stack_guard.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/project_around.h"
 #include "docs/projects/project.h"
@@ -13,13 +14,11 @@
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 
-static t_jpatcher* patcher_around(t_object* x)
+// Also of one that is being read: it has no box yet.
+static t_jpatcher* parent_of(t_jpatcher* p)
 {
-    if (auto* parent = is_patcher(x) ? static_cast<t_jpatcher*>(x)->parent() : nullptr)
-        return parent;
-    t_object* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher) : nullptr;
+    auto* parent = p->parent();
+    return parent ? parent : as_patcher(patcher_around(p));
 }
 
 static t_object* project_of(t_jpatcher* p)
@@ -30,13 +29,10 @@ static t_object* project_of(t_jpatcher* p)
     return is_object(project) && is_project(project) ? project : nullptr;
 }
 
-// The patcher itself, or the one that the object is in.
-static t_jpatcher* innermost_patcher(t_object* x) { return is_patcher(x) ? static_cast<t_jpatcher*>(x) : patcher_around(x); }
-
 static t_jpatcher* document_of(t_object* x)
 {
     auto* document = innermost_patcher(x);
-    while (auto* p = document ? patcher_around(document) : nullptr)
+    while (auto* p = document ? parent_of(document) : nullptr)
         document = p;
     return document;
 }
@@ -45,7 +41,7 @@ static t_jpatcher* document_of(t_object* x)
 static std::vector<t_pathid> folders_around(t_object* x)
 {
     std::vector<t_pathid> folders;
-    for (auto* p = innermost_patcher(x); p; p = patcher_around(p))
+    for (auto* p = innermost_patcher(x); p; p = parent_of(p))
         for (auto folder = t_pathid(p->vol); folder != 0;
              folder = is_collective(folder) ? collective_folder(folder) : t_pathid(0))
             if (std::ranges::find(folders, folder) == folders.end())

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "core/atoms/atom.h"
+#include "core/object/extra.h"
 #include "core/text/atom_text.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
@@ -81,9 +82,9 @@ private:
     {
         if (!popup)
             return m_bubble.reset();
-        t_object *box = nullptr, *patcher = nullptr;
+        t_object* box = nullptr;
         object_obex_lookup(this, sym::hash_B, &box);
-        object_obex_lookup(this, sym::hash_P, &patcher);
+        auto* patcher = patcher_around(this);
         auto* view = patcher ? object_attr_getobj(patcher, sym::firstview) : nullptr;
         if (!box || !view)
             return;

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
 #include "objects/common/to_text_window.h"
 #include "objects/dict/dict.h"
 #include "patcher/model/patcher.h"
@@ -58,9 +59,8 @@ void t_dict::editor_syntax(t_symbol** syntax, t_object*) { *syntax = sym::suffix
 void t_dict::mark_documents()
 {
     for (auto* x : namesakes.all(name()))
-        if (t_jpatcher* patcher = nullptr;
-            object_attr_getchar(x, sym::embed) && object_obex_lookup(x, sym::hash_P, &patcher) == 0)
-            jpatcher_dirty_propagate(patcher);
+        if (object_attr_getchar(x, sym::embed))
+            jpatcher_dirty_propagate(as_patcher(patcher_around(x)));
 }
 
 // Takes over what was typed, if anything was: patchers may have stored something since the editor was opened. False, with the reason,

@@ -15,6 +15,7 @@
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/messages/to_inlet.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
@@ -29,10 +30,8 @@ namespace {
 // The plug-in host's device that holds the patcher, if any. It is notified of every message.
 t_object* device_of(t_object* x)
 {
-    t_object *patcher = nullptr, *device = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    if (patcher)
-        object_obex_lookup(patcher, sym::plugdevice, &device);
+    t_object* device = nullptr;
+    object_obex_lookup(patcher_around(x), sym::plugdevice, &device);
     return device;
 }
 

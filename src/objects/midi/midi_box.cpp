@@ -4,6 +4,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
 
 // Whether this is an argument such as "#1" that the patcher did not fill in.
 static bool is_unfilled(const t_atom& a) { return a.type == ATOM_SYMBOL && name_of(a.s)[0] == '#' && is_digit(name_of(a.s)[1]); }
@@ -34,10 +35,8 @@ bool read_midi_arguments(kiv::Atoms atoms, bool is_input, const char* class_name
 // The interface that a plug-in host has put into the box's patcher.
 static t_object* host_of(t_object* x)
 {
-    t_object *patcher = nullptr, *host = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    if (is_object(patcher))
-        object_obex_lookup(patcher, sym::pluginterface, &host);
+    t_object* host = nullptr;
+    object_obex_lookup(patcher_around(x), sym::pluginterface, &host);
     return is_object(host) && object_attr_getlong(host, sym::plugcontext) == 1 ? host : nullptr;
 }
 

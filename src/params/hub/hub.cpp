@@ -1,5 +1,6 @@
 // The hub's life, its sets of parameters, and the focus.
 #include "params/hub/hub.h"
+#include "core/object/extra.h"
 #include "core/object/watching.h"
 
 #include <kiv/post.h>
@@ -129,7 +130,7 @@ t_object* param_hub_get(void* patcher, int32_t create) noexcept
     return hub;
 }
 
-t_param_hub* hub_of(void* x) { return as_hub(param_hub_get(jpatcher_get_toppatcher(patcher_of(x)), 0)); }
+t_param_hub* hub_of(void* x) { return as_hub(param_hub_get(top_patcher_of(x), 0)); }
 
 // ---- parameters that come and go ------------------------------------------------------------------------------------
 
@@ -219,7 +220,7 @@ static void gather(t_param_hub* hub, int32_t keeps_own)
     std::ranges::stable_sort(set.params, is_restored_before);
     for (auto* p : set.params) {
         bool is_live = p->bogus == BOGUS_LIVE;
-        bool is_left_out = keeps_own && p->index < 0 && patcher_of(p->owner) == hub->patcher;
+        bool is_left_out = keeps_own && p->index < 0 && patcher_around(p->owner) == hub->patcher;
         bool gets_index = is_live && p->is_numeric() && p->invisible == VISIBILITY_AUTOMATED && !is_left_out;
         p->index = gets_index ? int32_t(set.indexed.size()) : -1;
         if (gets_index)

@@ -14,6 +14,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/containers/hashtab.h"
+#include "core/object/extra.h"
 #include "params/hub/hub.h"
 #include "params/model/box_attributes.h"
 #include "params/model/values.h"
@@ -167,7 +168,7 @@ static t_jpatcher* abstraction_around(t_jpatcher* patcher)
 }
 
 // A box that comes back by Undo brings its name along. A placeholder at its path may be that of another, which stood there since.
-static bool brings_name(P* p) { return p->longname != sym::empty && !abstraction_around(patcher_of(p->owner)); }
+static bool brings_name(P* p) { return p->longname != sym::empty && !abstraction_around(as_patcher(patcher_around(p->owner))); }
 
 static void take_saved_names(t_param_hub* hub, P* p)
 {
@@ -246,7 +247,7 @@ static t_symbol* available_name(t_param_hub* hub, P* p)
     if (name == sym::empty && p->box())
         name = p->box()->varname;
     if (name == sym::empty)
-        name = unused_scripting_name(patcher_of(p->owner), object_classname(p->owner));
+        name = unused_scripting_name(as_patcher(patcher_around(p->owner)), object_classname(p->owner));
     auto is_taken = [&](t_symbol* candidate) {
         auto* holder = registered(hub, candidate);
         return holder && holder != p && !holder->is_placeholder();
@@ -292,7 +293,7 @@ static void succeed_placeholder(t_param_hub* hub, P* placeholder, P* p, bool inh
 static void enter_hub(t_param_hub* hub, P* p)
 {
     bool is_new = p->hub != hub;
-    auto* abstraction = p->box() ? abstraction_around(patcher_of(p->owner)) : nullptr;
+    auto* abstraction = p->box() ? abstraction_around(as_patcher(patcher_around(p->owner))) : nullptr;
     auto names = names_of(p);
     if (is_new && abstraction && p->is_copy)
         names[0] = as_atom(name_of_copy_in_file(hub, p, abstraction));
@@ -335,7 +336,7 @@ static bool needs_initial_value(t_param_hub* hub, const P* p)
 void param_object_loadfn(P* p)
 {
     p->load_qelem.unset();
-    auto* top = jpatcher_get_toppatcher(patcher_of(p->owner));
+    auto* top = top_patcher_of(p->owner);
     if (!top || (p->bogus != BOGUS_LIVE && !p->hub))
         return;
     auto* hub = static_cast<t_param_hub*>(param_hub_get(top, 1));
@@ -386,7 +387,7 @@ struct ParameterLoader : kiv::Object {
 void queue_parameter_load(P* p)
 {
     static auto* loader = kiv::make<ParameterLoader>();
-    auto* patcher = patcher_of(p->owner);
+    auto* patcher = as_patcher(patcher_around(p->owner));
     if (!patcher)
         return;
     p->load_qelem.set();

@@ -8,6 +8,7 @@
 
 #include "core/containers/dictionary.h"
 #include "core/containers/hashtab.h"
+#include "core/object/extra.h"
 #include "params/hub/hub.h"
 #include "patcher/box/box.h"
 #include "patcher/model/patcher.h"
@@ -46,7 +47,7 @@ Remotes gather_remotes(t_param_hub* hub, bool keeps_own)
     auto entered = entered_remotes(hub);
     if (!keeps_own || hub->copy_of(&t_param_set::remotes).empty())
         return sorted(entered);
-    auto is_own = [&](auto* remote) { return patcher_of(remote) == hub->patcher; };
+    auto is_own = [&](auto* remote) { return patcher_around(remote) == hub->patcher; };
     auto remotes = current_remotes(hub);
     std::erase_if(remotes, std::not_fn(is_own));
     std::ranges::remove_copy_if(entered, std::back_inserter(remotes), is_own);

@@ -7,9 +7,11 @@
 
 #include "core/attributes/access.h"
 #include "core/base/thread_state.h"
+#include "core/object/extra.h"
 #include "params/hub/hub.h"
 #include "params/model/box_attributes.h"
 #include "params/model/values.h"
+#include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "system/events/later.h"
 
@@ -62,7 +64,7 @@ int32_t object_parameter_setinfo(void* x, int32_t code, int32_t argc, t_atom* ar
 static void mark_document(const t_param_object* p, int32_t code)
 {
     bool is_name = code == PARAMETER_INFO_LONGNAME || code == PARAMETER_INFO_SHORTNAME || code == PARAMETER_INFO_ORDER;
-    auto* patcher = patcher_of(p->owner);
+    auto* patcher = as_patcher(patcher_around(p->owner));
     jpatcher_dirty_propagate(is_name && p->in_abstraction ? jpatcher_get_toppatcher(patcher) : patcher);
 }
 

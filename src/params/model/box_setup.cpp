@@ -72,7 +72,7 @@ static t_dictionary* take_starting_settings(t_object* x)
     if (!settings)
         return with_type(dictionary_new(), x, starting_type(object_class(x)));
     object_obex_chuck(x, sym::_parameter_dictionary);
-    if (auto* patcher = patcher_of(x); patcher && !patcher->arguments.empty()) {
+    if (auto* patcher = as_patcher(patcher_around(x)); patcher && !patcher->arguments.empty()) {
         auto& arguments = patcher->arguments;
         DictionaryWalk walk(settings);
         while (auto* entry = walk.next())

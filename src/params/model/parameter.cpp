@@ -90,7 +90,7 @@ static void lose_box(t_param_object* p)
     }
     t_object* x = p->owner;
     auto* box = p->box();
-    int32_t state = is_replacing_boxes(patcher_of(x)) ? BOGUS_REPLACED : BOGUS_DELETED;
+    int32_t state = is_replacing_boxes(as_patcher(patcher_around(x))) ? BOGUS_REPLACED : BOGUS_DELETED;
     p->box_path = jbox_get_boxpath(box);
     object_detach_byptr(p, x);
     object_detach_byptr(p, box);
@@ -139,17 +139,10 @@ t_param_object* enabled_parameter_of(void* x)
     return p && p->enabled ? p : nullptr;
 }
 
-t_jpatcher* patcher_of(void* x)
-{
-    t_object* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher) : nullptr;
-}
-
 t_object* plug_device_of(void* x)
 {
     t_object* device = nullptr;
-    object_obex_lookup(jpatcher_get_toppatcher(patcher_of(x)), sym::plugdevice, &device);
+    object_obex_lookup(top_patcher_of(x), sym::plugdevice, &device);
     return is_object(device) ? device : nullptr;
 }
 

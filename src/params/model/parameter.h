@@ -130,7 +130,6 @@ inline t_param_object* as_parameter(const void* x)      // null for anything els
 
 t_param_object* parameter_of(void* box_object);      // also while parameter mode is off
 t_param_object* enabled_parameter_of(void* box_object);
-t_jpatcher* patcher_of(void* box_object);
 t_object* plug_device_of(void* box_object);      // of its top-level patcher, or null
 bool is_host_ostrin();
 using RestoringPlace = std::pair<int32_t, std::string_view>;      // the order, then the long name

@@ -63,7 +63,7 @@ static t_jpatcher* patcher_from(int32_t argc, t_atom* argv, t_dictionary** d)
         patcher = argv->type == ATOM_OBJECT ? argv->o : nullptr;
         *d = object_dictionaryarg(argc - 1, argv + 1);
     }
-    return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher) : nullptr;
+    return as_patcher(patcher);
 }
 
 static void set_fields(t_jbox* b, int32_t flags)

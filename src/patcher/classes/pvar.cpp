@@ -60,7 +60,7 @@ private:
 Pvar* Pvar::create(kiv::Atoms atoms)
 {
     auto* patcher = sym::hash_P->thing;
-    auto* x = kiv::make<Pvar>(is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher) : nullptr);
+    auto* x = kiv::make<Pvar>(as_patcher(patcher));
     if (!x)
         return nullptr;
     if (x->m_patcher)

@@ -140,7 +140,7 @@ void resolve_references(const std::vector<t_jbox*>& boxes, const std::vector<t_a
                 object_attr_setlong(a, sym::autofrozen, 0);
                 object_attr_setlong(a, sym::frozen, 0);
             }
-        auto* p = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr;
+        auto* p = as_patcher(b->object);
         if (!p || has_own_arguments(p))
             continue;
         p->arguments = arguments;

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 
@@ -68,12 +69,7 @@ int32_t patcherdomain_class_register(t_symbol* name_space, t_class* c) noexcept
 // ---- nodes ----------------------------------------------------------------------------------------------------------
 
 // Each patcher is a namespace of the registry, in which its graphs have the names of their domains.
-static t_symbol* graphs_of(void* x)
-{
-    t_object* patcher = nullptr;
-    object_obex_lookup(x, sym::hash_P, &patcher);
-    return reinterpret_cast<t_symbol*>(patcher);
-}
+static t_symbol* graphs_of(void* x) { return reinterpret_cast<t_symbol*>(patcher_around(x)); }
 
 static t_multigraph* find_graph(t_symbol* graphs, t_symbol* domain)
 {

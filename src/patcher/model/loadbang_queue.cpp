@@ -134,7 +134,7 @@ Loading::Loading()
 
 static bool is_within(t_object* x, t_object* outer)
 {
-    auto* p = is_patcher(x) ? static_cast<t_jpatcher*>(x) : nullptr;
+    auto* p = as_patcher(x);
     while (p && p != outer)
         p = p->parent();
     return p != nullptr;

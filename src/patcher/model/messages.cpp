@@ -10,6 +10,7 @@
 #include "core/hooks.h"
 #include "core/messages/outlet.h"
 #include "core/messages/to_patcher.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/box/drag.h"
@@ -549,9 +550,8 @@ void jpatcher_initclass()
         return is_patcher(patcher) ? static_cast<t_jpatcher*>(patcher)->top() : patcher;
     };
     hooks.show_error = [](t_object* x, const char* text) {
-        t_object* patcher = nullptr;
-        object_obex_lookup(x, sym::hash_P, &patcher);
-        return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { x, text });
+        auto* patcher = as_patcher(patcher_around(x));
+        return patcher && show_patcher_error(patcher, { x, text });
     };
     hooks.show_overflow = [](t_object* patcher, t_object* culprit, const char* text, t_object* listener) {
         return is_patcher(patcher) && show_patcher_error(static_cast<t_jpatcher*>(patcher), { culprit, text, listener });

@@ -12,6 +12,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_rules.h"
 #include "core/messages/message_stack.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
 #include "patcher/classes/pvar.h"
@@ -474,7 +475,7 @@ t_jpatcher* t_jpatcher::parent() const
     if (!owner || !zgetfn(owner, sym::parentpatcher))
         return nullptr;
     auto* above = reinterpret_cast<t_object*>(object_method(owner, sym::parentpatcher));
-    return is_patcher(above) ? static_cast<t_jpatcher*>(above) : nullptr;
+    return as_patcher(above);
 }
 
 t_jpatcher* t_jpatcher::top()
@@ -484,6 +485,9 @@ t_jpatcher* t_jpatcher::top()
         p = above;
     return p;
 }
+
+t_jpatcher* innermost_patcher(t_object* x) { return as_patcher(is_patcher(x) ? x : patcher_around(x)); }
+t_jpatcher* top_patcher_of(const void* x) { return jpatcher_get_toppatcher(as_patcher(patcher_around(x))); }
 
 // The patcher becomes what a box holds: its inlet and outlet boxes give that box its inlets and outlets.
 void t_jpatcher::imbed(t_jbox* holder)
@@ -505,7 +509,7 @@ std::vector<t_jpatcher*> t_jpatcher::tabs()
 {
     std::vector<t_jpatcher*> found;
     for (auto* b = m_backmost; b; b = b->place->before)
-        if (auto* p = is_patcher(b->object) ? static_cast<t_jpatcher*>(b->object) : nullptr; p && p->tabbed && isnewex(b))
+        if (auto* p = as_patcher(b->object); p && p->tabbed && isnewex(b))
             found.push_back(p);
     if (!found.empty() && showrootpatcherontab)
         found.insert(found.begin(), this);

@@ -329,6 +329,10 @@ inline std::vector<t_jpatcher*> shown_patchers;
 inline t_jbox* as_box(t_object* x) { return static_cast<t_jbox*>(x); }
 inline bool is_patcher(const void* x) { return x && object_class(x) == kiv::class_of<t_jpatcher>; }
 
+inline t_jpatcher* as_patcher(t_object* x) { return is_patcher(x) ? static_cast<t_jpatcher*>(x) : nullptr; }
+t_jpatcher* innermost_patcher(t_object* x);      // x itself when it is one, else the one around it
+t_jpatcher* top_patcher_of(const void* x);       // the outermost one around it, or null
+
 int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path);      // only where no document is yet
 
 bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it

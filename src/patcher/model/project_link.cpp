@@ -82,7 +82,7 @@ void jpatcher_updatepathids(t_jpatcher* p)
 {
     EventContext context(EVENTCONTEXT_UNKNOWN, p);
     for (auto* b : p->boxes()) {
-        auto* inner = is_object(b) && is_patcher(object_of(b)) ? static_cast<t_jpatcher*>(object_of(b)) : nullptr;
+        auto* inner = is_object(b) ? as_patcher(object_of(b)) : nullptr;
         if (!inner)
             continue;
         find_file_again(inner);

@@ -7,6 +7,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/attributes/access.h"
+#include "core/object/extra.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
@@ -38,10 +39,9 @@ static t_jbox* box_of(t_object* x)
 // The same, or the box around the patcher.
 static t_jbox* box_around(t_object* x)
 {
-    t_object* patcher = nullptr;
     if (auto* b = box_of(x))
         return b;
-    object_obex_lookup(x, sym::hash_P, &patcher);
+    auto* patcher = patcher_around(x);
     return is_patcher(patcher) && patcher != x ? box_of(patcher) : nullptr;
 }
 
@@ -109,7 +109,7 @@ void ReturningBoxes::remember_settings(t_jbox* b)
 {
     remember_settings_of(b);
     auto* x = object_of(b);
-    auto* p = is_patcher(x) ? static_cast<t_jpatcher*>(x) : nullptr;
+    auto* p = as_patcher(x);
     if (p && p->is_abstraction && !has_its_boxes_back(p))
         return;
     if (x != b)

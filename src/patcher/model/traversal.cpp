@@ -33,7 +33,7 @@ t_jpatcher* object_subpatcher(void* x, int32_t* index, void* argument) noexcept
         found = reinterpret_cast<t_object*>(kiv::call(entry->function, x, t_word(*index), argument));
     }
     ++*index;
-    return is_patcher(found) ? static_cast<t_jpatcher*>(found) : nullptr;
+    return as_patcher(found);
 }
 
 template<class Visit> static t_word each_subpatcher(t_jpatcher* p, Visit visit)

@@ -11,6 +11,7 @@
 #include "core/attributes/attribute.h"
 #include "core/hooks.h"
 #include "core/messages/to_patcher.h"
+#include "core/object/extra.h"
 #include "patcher/model/patcher.h"
 #include "patcher/settings/defaults_object.h"
 #include "patcher/settings/to_inspected.h"
@@ -244,9 +245,8 @@ static t_atomarray* default_of(t_object* x, t_symbol* attribute)
 {
     auto* name = default_name(object_classname(x), attribute);
     auto* holder = holder_of(x);
-    t_object* patcher = nullptr;
-    if (!holder && object_obex_lookup(x, sym::hash_P, &patcher) == 0)
-        holder = holder_of(patcher);
+    if (!holder)
+        holder = holder_of(patcher_around(x));
     auto* value = holder ? holder->value(name) : nullptr;
     return value ? value : static_cast<Defaults*>(defaults_getobject())->value(name);
 }

@@ -155,7 +155,7 @@ static void show_panel(BoxComponent& c)
     if (!isbpatcher(b))
         return;
     auto* shown = dynamic_cast<BpatcherComponent*>(c.containedComponent());
-    auto* p = is_patcher(object_of(b)) ? static_cast<t_jpatcher*>(object_of(b)) : nullptr;
+    auto* p = as_patcher(object_of(b));
     if (!p || p->is_being_freed)      // its outlets go first, and the box tells of that
         c.setContainedComponent(nullptr);
     else if (!shown || !shown->shows(p))

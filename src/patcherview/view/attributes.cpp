@@ -199,7 +199,7 @@ int32_t overrides_title(View* v)
 
 // ---- other objects --------------------------------------------------------------------------------------------------
 
-t_object* patcher_of(View* v) { return v->patcher; }
+t_object* shown_patcher(View* v) { return v->patcher; }
 
 t_object* next_view(View* v)
 {
@@ -227,7 +227,7 @@ void add_view_attributes(kiv::Class<t_patcherview>& c)
         .attribute<get_window_rect, set_window_rect>("windowrect")
         .attribute<get_view_span>("viewspan")
         .attribute<get_visible_rect, set_visible_rect>("visiblecanvasrect")
-        .attribute<patcher_of>("patcher")
+        .attribute<shown_patcher>("patcher")
         .attribute<next_view>("nextview")
         .attribute<top_view>("topview")
         .attribute<has_own_window>("viewownswindow")

@@ -6,6 +6,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -403,9 +404,10 @@ void Frame::updateMessageBar()
 
 void Frame::messageBarClicked(MessageBarComponent&)
 {
-    t_object *culprit = nullptr, *patcher = nullptr;
+    t_object* culprit = nullptr;
     jpatcher_geterror(m_view->patcher, &culprit, nullptr, nullptr, nullptr, nullptr);
-    if (!culprit || object_obex_lookup(culprit, sym::hash_P, &patcher) != 0 || !patcher)
+    auto* patcher = patcher_around(culprit);
+    if (!patcher)
         return;
     if (void* shown = culprit; patcher != m_view->patcher)
         return object_show(1, &shown, nullptr);

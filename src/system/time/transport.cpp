@@ -11,6 +11,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
 #include "system/time/time_value.h"
@@ -456,10 +457,8 @@ static t_scheduler* scheduler_for(void* owner)
 t_itm* itm_getfromarg(void* owner, t_symbol* name) noexcept
 {
     auto* scheduler = scheduler_for(owner);
-    t_object* patcher = nullptr;
     t_symbol* source = nullptr;
-    object_obex_lookup(owner, sym::hash_P, &patcher);
-    if (patcher)
+    if (auto* patcher = patcher_around(owner))
         object_obex_lookupsym(patcher, sym::default_clock_source, &source);
     if (source == sym::empty)
         source = nullptr;

@@ -8,6 +8,7 @@
 #include "core/object/object_range.h"
 #include "files/formats/compressed_text.h"
 #include "graphics/drawing/convert.h"
+#include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "ui/editor/text_editor.h"
 #include "ui/input/text_clipboard.h"
@@ -57,14 +58,6 @@ bool is_done_by_owner(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_at
     return object_method_typed(x->owner, name, argc, argv, answer) == 0 && answer->type == ATOM_LONG && answer->l != 0;
 }
 
-t_object* patcher_of(t_object* owner)
-{
-    void* patcher = nullptr;
-    if (is_object(owner))
-        object_obex_lookup(owner, sym::hash_P, &patcher);
-    return patcher ? object_attr_getobj(patcher, sym::toppatcher) : nullptr;
-}
-
 t_word take_command(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom* answer)
 {
     t_atom own_answer;
@@ -72,7 +65,7 @@ t_word take_command(t_jed* x, t_symbol* name, int32_t argc, t_atom* argv, t_atom
         answer = &own_answer;
     *answer = as_atom(0);
     std::optional<EventContext> context;
-    if (auto* patcher = patcher_of(x->owner))
+    if (auto* patcher = top_patcher_of(x->owner))
         context.emplace(EVENTCONTEXT_UI, patcher, EVENTVARIANT_COMMAND);
     if (auto* text = text_with_keyboard(); can_edit_text(text, name).has_value())
         edit_text(*text, name);

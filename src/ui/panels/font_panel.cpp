@@ -11,6 +11,7 @@
 #include "app/menus/command_table.h"
 #include "app/menus/menu_dispatch.h"
 #include "core/attributes/access.h"
+#include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "core/object/watching.h"
 #include "graphics/drawing/display.h"
@@ -248,10 +249,7 @@ void FontPanel::follow_application(t_symbol* attribute)
 
 t_object* controller_of_box(t_object* x)
 {
-    void* patcher = nullptr;
-    if (object_namespace(x) == sym::box)
-        object_obex_lookup(x, sym::hash_P, &patcher);
-    return object_attr_getobj(patcher, sym::controller);
+    return object_namespace(x) == sym::box ? object_attr_getobj(patcher_around(x), sym::controller) : nullptr;
 }
 
 void FontPanel::apply(t_symbol* attribute, kiv::Atoms values)
