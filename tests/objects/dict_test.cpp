@@ -243,6 +243,26 @@ TEST_F(DictObject, IsSavedWithItsBox)
     object_free(box);
 }
 
+// The question on closing then tells of it.
+TEST_F(DictObject, IsAChangeOfItsDocumentWhenAPersonStoresInIt)
+{
+    auto* p = t_jpatcher::create({});
+    auto* x = static_cast<t_jbox*>(newobject_fromboxtext("dict chosen", p))->object;
+    for (bool is_embedded : { false, true }) {
+        object_attr_setlong(x, sym::embed, is_embedded);
+        for (auto* message : { "set tempo 140", "append tempo 150", "remove tempo", "clear" })
+            for (int32_t kind : { EVENTCONTEXT_UI, EVENTCONTEXT_SCHEDULER }) {
+                object_attr_setlong(p, sym::dirty, 0);
+                send(x, "set tempo 1");
+                auto atoms = atoms_parsetext(message);
+                EventContext context(kind, p);
+                typedmess(x, atoms[0].s, int32_t(atoms.size()) - 1, atoms.data() + 1);
+                EXPECT_EQ(object_attr_getlong(p, sym::dirty), is_embedded && kind == EVENTCONTEXT_UI) << message << ' ' << kind;
+            }
+    }
+    object_free(p);
+}
+
 // Those who share a dictionary still do after Undo and Duplicate. A name that was drawn is drawn again.
 TEST_F(DictObject, KeepsTheNameThatWasChosen)
 {

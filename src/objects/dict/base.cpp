@@ -157,6 +157,7 @@ void t_dict::clear()
 {
     dictionary_clear(reference().get());
     notify_modified();
+    stored();
 }
 
 void t_dict::clone(t_symbol* other)
@@ -270,6 +271,7 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
         object_notify(own.get(), sym::modified, nullptr);
     for (auto* x : namesakes.all(name()))
         object_notify(x, sym::modified, nullptr);
+    stored();
 }
 
 // Appends values to an entry, whose single value becomes the first of an array. False when there is no such entry.
@@ -293,10 +295,10 @@ void t_dict::append(t_symbol* selector, kiv::Atoms atoms)
     auto key = take_key(selector, atoms);
     if (!key)
         return;
-    if (append_values(hold(), key_in(*key), atoms.subspan(1)))
-        notify_modified();
-    else
-        set(sym::set, atoms);
+    if (!append_values(hold(), key_in(*key), atoms.subspan(1)))
+        return set(sym::set, atoms);
+    notify_modified();
+    stored();
 }
 
 void t_dict::remove(t_symbol* selector, kiv::Atoms atoms)
@@ -316,6 +318,7 @@ void t_dict::remove(t_symbol* selector, kiv::Atoms atoms)
         dictionary_deleteentry(d.get(), path.key);
     }
     object_notify(reference().get(), sym::modified, nullptr);
+    stored();
 }
 
 bool t_dict::contains(const t_atom& name)
@@ -400,6 +403,7 @@ void t_dict::pull_from_coll(t_symbol* coll)
         dictionary_appendatoms(d.get(), key, entry.count, atoms.data());
     }
     notify_modified();
+    stored();
 }
 
 // Adds an entry's values to a message. A dictionary goes as the word "dictionary" and its name.

@@ -75,6 +75,7 @@ void Dict::take_dictionary(t_symbol* other)
     if (proxy_getinlet(this) == 0)
         bang();
     notify_modified();
+    stored();
 }
 
 void Dict::get(t_symbol* selector, kiv::Atoms asked)
@@ -255,7 +256,7 @@ static void hear_notification(Dict* x, t_symbol* name, t_symbol* message, void* 
 {
     if (sender && sender == x->editor && changed_attribute(message, data) == sym::dirty
         && object_attr_getchar(sender, sym::dirty))
-        x->mark_documents();
+        x->tell_documents();
     object_parameter_notify(x, name, message, sender, data, nullptr);
 }
 

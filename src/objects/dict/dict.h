@@ -7,6 +7,7 @@
 #include <kiv/box.h>
 #include <kiv/dictionary.h>
 #include <kiv/held_writes.h>
+#include <kiv/jpatcher.h>
 #include <kiv/memory.h>
 #include <kiv/namesakes.h>
 #include <kiv/path.h>
@@ -71,7 +72,9 @@ struct t_dict : kiv::Object {
     int32_t editor_saves(t_handle text, int32_t length, const char* name, t_pathid path);
     void editor_closed(t_handle text, int32_t length, t_object* closed);
     void editor_syntax(t_symbol** syntax, t_object*);
-    void mark_documents();      // those that have the contents embedded count as changed
+    // Tells the patchers that have the contents embedded, and so in their documents.
+    void tell_documents(void (*function)(t_jpatcher*) = jpatcher_dirty_propagate);
+    void stored();      // by a message, which may be a change of these documents
 
     t_object* editor = nullptr;                    // while it is open
     std::atomic<bool> has_given_name = false;      // by its attribute, not by the text that made it

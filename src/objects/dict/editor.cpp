@@ -12,7 +12,7 @@
 #include "core/object/extra.h"
 #include "objects/common/to_text_window.h"
 #include "objects/dict/dict.h"
-#include "patcher/model/patcher.h"
+#include "patcher/model/unsaved.h"
 #include "system/events/later.h"
 
 std::string json_of(t_dictionary* d)
@@ -56,11 +56,17 @@ void t_dict::edit()
 void t_dict::editor_syntax(t_symbol** syntax, t_object*) { *syntax = sym::suffix_js; }
 
 // The contents of an embedded dictionary belong to the document, and so does what is typed into them.
-void t_dict::mark_documents()
+void t_dict::tell_documents(void (*function)(t_jpatcher*))
 {
     for (auto* x : namesakes.all(name()))
         if (object_attr_getchar(x, sym::embed))
-            jpatcher_dirty_propagate(as_patcher(patcher_around(x)));
+            function(as_patcher(patcher_around(x)));
+}
+
+void t_dict::stored()
+{
+    if (is_persons_act())
+        tell_documents(stored_by_message);
 }
 
 // Takes over what was typed, if anything was: patchers may have stored something since the editor was opened. False, with the reason,
@@ -74,7 +80,7 @@ bool t_dict::take_text(const std::string& text, char* reason)
     if (is_read) {
         m_settled_text = text;
         dictionary_clone_to_existing(typed, reference().get());
-        mark_documents();
+        tell_documents();
         notify_modified();
     }
     object_free(typed);

@@ -2,7 +2,6 @@
 #include <kiv/contents.h>
 #include <kiv/convenience.h>
 #include <kiv/deferred.h>
-#include <kiv/eventcontext.h>
 #include <kiv/filedialog.h>
 #include <kiv/missingfile.h>
 #include <kiv/parameter.h>
@@ -31,6 +30,7 @@
 #include "objects/visual/preset_box.h"
 #include "patcher/box/box.h"
 #include "patcher/box/to_box.h"
+#include "patcher/model/unsaved.h"
 #include "system/events/later.h"
 
 // ---- what objects say of themselves ------------------------------------------------------------------------------
@@ -123,15 +123,6 @@ void PresetBox::assist(void*, int32_t kind, int32_t index, char* text)
 // ---- storing -----------------------------------------------------------------------------------------------------
 int32_t PresetBox::current_or_first() { return m_current = std::max(m_current, 1); }
 
-// What a person stores, by whatever boxes a click or a key leads here, is a change of the document, but for a help patcher: that is there
-// to be tried. What clocks store is none, or the question on closing would come as long as the song plays.
-static void count_as_edit(t_jpatcher* patcher)
-{
-    auto* context = eventcontext_get();
-    if (context && context->kind == EVENTCONTEXT_UI && !object_attr_getchar(jpatcher_get_toppatcher(patcher), sym::ishelpfile))
-        jpatcher_dirty_propagate(patcher);
-}
-
 void PresetBox::store(int32_t number)
 {
     if (number < 0 || number > PresetSlots::most || is_recalling())
@@ -146,7 +137,7 @@ void PresetBox::store(int32_t number)
     else
         ask_all_boxes(answers);
     m_slots.store(number, answers.records(1));
-    count_as_edit(patcher);
+    stored_by_message(patcher);
     jbox_redraw(this);
 }
 
@@ -193,7 +184,7 @@ void PresetBox::clear(int32_t number)
         m_slots.clear(number);
     if (m_current == number)
         m_current = 0;
-    count_as_edit(patcher);
+    stored_by_message(patcher);
     jbox_redraw(this);
 }
 
@@ -204,7 +195,7 @@ void PresetBox::clear_all()
     if (!send_to_storage(sym::delete_, {}))
         m_slots.clear_all();
     m_current = 0;
-    count_as_edit(patcher);
+    stored_by_message(patcher);
     jbox_redraw(this);
 }
 

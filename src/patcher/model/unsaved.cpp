@@ -1,5 +1,7 @@
 #include "patcher/model/unsaved.h"
 
+#include <kiv/eventcontext.h>
+
 #include <string>
 
 #include "core/atoms/known_symbols.h"
@@ -25,6 +27,18 @@ void set_known_dates(t_jpatcher* p, t_dictionary* dates) { object_obex_store(p, 
 void note_date(t_jpatcher* p, t_symbol* which)
 {
     dictionary_appendsym(known_dates(p), which, date_of(object_attr_getsym(p, which)));
+}
+
+bool is_persons_act()
+{
+    auto* context = eventcontext_get();
+    return context && context->kind == EVENTCONTEXT_UI;
+}
+
+void stored_by_message(t_jpatcher* p)
+{
+    if (p && is_persons_act() && !object_attr_getchar(jpatcher_get_toppatcher(p), sym::ishelpfile))
+        jpatcher_dirty_propagate(p);
 }
 
 void text_saved_as(t_jpatcher* p, t_symbol* file)

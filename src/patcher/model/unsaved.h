@@ -12,6 +12,11 @@ t_dictionary* known_dates(t_jpatcher* p);
 void set_known_dates(t_jpatcher* p, t_dictionary* dates);      // a copy
 void note_date(t_jpatcher* p, t_symbol* which);
 
+// What boxes store in the document is a change when a click or a key led there, by whatever boxes, but not in a help patcher: that is there to
+// be tried. What clocks have them store is none, or the question on closing would come as long as the song plays.
+bool is_persons_act();      // a click or a key led to what this thread does
+void stored_by_message(t_jpatcher* p);
+
 void text_saved_as(t_jpatcher* p, t_symbol* file);
 bool has_changed_file(t_jpatcher* p);      // the one that its text would replace
 
