@@ -114,7 +114,7 @@ void references_settled(t_jbox* b)
         if (is_reference(a)) {
             ReceivedAtoms value;
             object_attr_getvalueof(b, a->name, &value.argc, &value.argv);
-            object_attr_addattr_atoms(b, a->name, "replaced_args", sym::atom, 0, value.argc, value.argv);
+            object_attr_addattr_atoms(b, a->name, "settledvalue", sym::atom, 0, value.argc, value.argv);
         }
 }
 
@@ -134,7 +134,7 @@ void resolve_references(const std::vector<t_jbox*>& boxes, const std::vector<t_a
 {
     for (auto* b : boxes) {
         forget_typed_text(b);
-        take_from_extra(b, sym::replaced_args);
+        take_from_extra(b, sym::typed_settings);
         for (auto* a : own_attributes(b) ? shared_attributes_of(b) : std::vector<t_attribute*>())
             if (is_reference(a)) {
                 object_attr_setlong(a, sym::autofrozen, 0);

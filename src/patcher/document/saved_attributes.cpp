@@ -69,7 +69,7 @@ static void take_references(t_attribute* a, ReceivedAtoms& value)
 {
     ReceivedAtoms typed, settled;
     object_attr_getvalueof(a, sym::freezevalue, &typed.argc, &typed.argv);
-    object_attr_getvalueof(a, sym::replaced_args, &settled.argc, &settled.argv);
+    object_attr_getvalueof(a, sym::settledvalue, &settled.argc, &settled.argv);
     for (int32_t i = 0; typed.argc == value.argc && settled.argc == value.argc && i < value.argc; ++i)
         if (have_references({ &typed.argv[i], 1 }) && same_value(value.argv[i], settled.argv[i]))
             value.argv[i] = typed.argv[i];

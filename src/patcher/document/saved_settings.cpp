@@ -26,11 +26,15 @@ static std::vector<t_atom> setting_of(t_jbox* b, t_symbol* key)
     return { value.argv, value.argv + value.argc };
 }
 
-// Pairs: a value that another document has given to the setting, and what stands for it in the box's own.
-static kiv::Atoms values_from_outside(t_jbox* b, t_symbol* key)
+// Three dictionaries with values of settings stand with a box:
+// - typed_settings: those that refer to the patcher's arguments, as they were typed
+// - settled_settings: what these were when the box had all its values
+// - settings_from_outside: pairs, a value that another document has given to the setting and what stands for it in the box's own
+static kiv::Atoms kept_atoms(t_jbox* b, t_symbol* settings, t_symbol* key)
 {
-    t_dictionary* given = nullptr;
-    return object_obex_lookup(b, sym::_parameter_names, &given) == 0 ? entry_atoms(given, key) : kiv::Atoms();
+    t_dictionary* kept = nullptr;
+    object_obex_lookup(b, settings, &kept);
+    return entry_atoms(kept, key);
 }
 
 static t_atom value_in_file(kiv::Atoms pairs, const t_atom& present)
@@ -45,17 +49,15 @@ std::vector<t_atom> setting_in_file(t_jbox* b, t_symbol* key)
 {
     auto value = setting_of(b, key);
     if (value.size() == 1 && WritingForEditor::keeps_names_in_file())
-        value[0] = value_in_file(values_from_outside(b, key), value[0]);
-    t_dictionary* all_typed = nullptr;
-    object_obex_lookup(b, sym::replaced_args, &all_typed);
-    auto typed = entry_atoms(all_typed, key);
+        value[0] = value_in_file(kept_atoms(b, sym::settings_from_outside, key), value[0]);
+    auto typed = kept_atoms(b, sym::typed_settings, key);
     if (typed.empty())
         return value;
     std::vector meant(typed.begin(), typed.end());
     for (auto& atom : meant)
         atom_substpoundarg(atom, b->patcher->arguments, '#', true, true);
     bool is_unchanged = std::ranges::equal(value, meant, same_value)
-        || std::ranges::equal(value, entry_atoms(dictionary_in(all_typed, sym::valueof), key), same_value);
+        || std::ranges::equal(value, kept_atoms(b, sym::settled_settings, key), same_value);
     if (is_unchanged)
         value.assign(typed.begin(), typed.end());
     return value;
@@ -64,8 +66,8 @@ std::vector<t_atom> setting_in_file(t_jbox* b, t_symbol* key)
 void set_from_outside(t_jbox* b, t_symbol* key, const t_atom& in_file, const t_atom& present)
 {
     t_dictionary* given = nullptr;
-    if (object_obex_lookup(b, sym::_parameter_names, &given) != 0)
-        object_obex_store(b, sym::_parameter_names, given = dictionary_new());
+    if (object_obex_lookup(b, sym::settings_from_outside, &given) != 0)
+        object_obex_store(b, sym::settings_from_outside, given = dictionary_new());
     auto former = entry_atoms(given, key);
     AtomList pairs;
     pairs.append(present);
@@ -89,14 +91,14 @@ static bool is_usual_setting(t_jbox* b, t_symbol* key, const std::vector<t_atom>
 // Settings that refer to the patcher's arguments do so again, and those that another document has given are the file's own.
 static void write_settings_in_file(t_jbox* b, t_dictionary* settings)
 {
-    for (auto* key : { sym::replaced_args, sym::_parameter_names }) {
+    for (auto* key : { sym::typed_settings, sym::settings_from_outside }) {
         t_dictionary* changed = nullptr;
         if (object_obex_lookup(b, key, &changed) != 0)
             continue;
         DictionaryWalk walk(changed);
         while (auto* entry = walk.next()) {
             auto value = setting_in_file(b, entry->key);
-            if (entry->key == sym::valueof || std::ranges::equal(value, setting_of(b, entry->key), same_value))
+            if (std::ranges::equal(value, setting_of(b, entry->key), same_value))
                 continue;
             if (is_usual_setting(b, entry->key, value))
                 dictionary_deleteentry(settings, entry->key);
@@ -157,7 +159,7 @@ void keep_settings(t_jbox* b, t_dictionary* d)
         }
     }
     if (dictionary_getentrycount(typed.get()) > 0)
-        object_obex_store(b, sym::replaced_args, typed.release());
+        object_obex_store(b, sym::typed_settings, typed.release());
     object_obex_store(b, sym::saved_attribute_attributes, copy);
 }
 
@@ -175,14 +177,15 @@ void settle_settings(t_jbox* b)
     }
 
     t_dictionary* typed = nullptr;
-    if (object_obex_lookup(b, sym::replaced_args, &typed) != 0)
+    if (object_obex_lookup(b, sym::typed_settings, &typed) != 0)
         return;
     auto* settled = dictionary_new();
     DictionaryWalk walk(typed);
-    while (auto* entry = walk.next())
-        if (auto value = setting_of(b, entry->key); entry->key != sym::valueof)
-            put_atoms(settled, entry->key, value);
-    dictionary_appenddictionary(typed, sym::valueof, settled);
+    while (auto* entry = walk.next()) {
+        auto value = setting_of(b, entry->key);
+        put_atoms(settled, entry->key, value);
+    }
+    object_obex_store(b, sym::settled_settings, settled);
 }
 
 void take_saved_settings(t_jbox* b, t_dictionary* d)
