@@ -16,7 +16,7 @@
 #include "files/paths/places.h"
 #include "files/search/object_names.h"
 #include "patcher/box/box.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "support/file_tree.h"
 #include "support/support.h"

@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "core/messages/working_for.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "support/support.h"
 #include "system/events/event_context.h"

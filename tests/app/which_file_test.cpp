@@ -38,7 +38,6 @@
 #include "files/search/search_path.h"
 #include "patcher/box/box.h"
 #include "patcher/box/to_box.h"
-#include "patcher/model/loadbang_queue.h"
 #include "patcher/model/patcher.h"
 #include "support/collective_bytes.h"
 #include "support/file_tree.h"

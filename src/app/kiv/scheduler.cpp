@@ -2,6 +2,7 @@
 // nothing.
 #include <kiv/attribute.h>
 #include <kiv/jpatcher.h>
+#include <kiv/loader.h>
 
 #include <cmath>
 
@@ -10,7 +11,6 @@
 #include "app/lifecycle/overdrive.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object.h"
-#include "patcher/model/loadbang_queue.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"

@@ -18,7 +18,7 @@
 #include "core/object/object_range.h"
 #include "files/formats/collective.h"
 #include "patcher/box/box.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "system/events/event_context.h"
 #include "system/events/event_service.h"

@@ -33,7 +33,7 @@
 #include "patcher/document/contents.h"
 #include "patcher/document/old_format.h"
 #include "patcher/hooks.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/to_document.h"
 

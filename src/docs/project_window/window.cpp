@@ -25,7 +25,7 @@
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/preferences/languages.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
 #include "ui/markup/markup.h"

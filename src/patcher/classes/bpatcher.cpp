@@ -12,7 +12,7 @@
 #include "patcher/box/box.h"
 #include "patcher/document/contents.h"
 #include "patcher/hooks.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "system/events/main_queue.h"
 
 namespace {

@@ -34,7 +34,7 @@
 #include "patcher/document/saved_settings.h"
 #include "patcher/hooks.h"
 #include "patcher/model/domain.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/settings/user_history.h"
 
 namespace {

@@ -22,7 +22,7 @@
 #include "patcher/box/box.h"
 #include "patcher/document/references.h"
 #include "patcher/document/saved_attributes.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/unsaved.h"
 #include "system/events/later.h"
 

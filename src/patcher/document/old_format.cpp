@@ -32,7 +32,6 @@
 #include "patcher/box/to_box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/old_format.h"
-#include "patcher/model/loadbang_queue.h"
 #include "system/events/later.h"
 
 namespace {

@@ -20,7 +20,7 @@
 #include "patcher/document/contents.h"
 #include "patcher/document/to_kiv.h"
 #include "patcher/hooks.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/project_link.h"
 #include "patcher/settings/defaults.h"
 

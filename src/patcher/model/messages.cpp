@@ -20,7 +20,7 @@
 #include "patcher/document/old_format.h"
 #include "patcher/document/saved_attributes.h"
 #include "patcher/model/drops_on_patcher.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/project_link.h"
 #include "patcher/model/to_document.h"
 #include "patcher/settings/defaults.h"

@@ -26,6 +26,7 @@
 #include "files/markup/json.h"
 #include "patcher/document/old_format.h"
 #include "patcher/document/references.h"
+#include "patcher/model/edit.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcherview/editing/clipboard_image.h"
 #include "patcherview/patcherview.h"

@@ -15,7 +15,7 @@
 #include "patcher/box/insertion.h"
 #include "patcher/box/sets.h"
 #include "patcher/document/contents.h"
-#include "patcher/model/loadbang_queue.h"
+#include "patcher/model/edit.h"
 #include "patcherview/editing/undo.h"
 
 using Objects = std::span<t_object* const>;
