@@ -125,11 +125,3 @@ bool are_of_one_class(Inspectees objects)
 {
     return std::ranges::all_of(objects, [&](auto* x) { return object_classname(x) == object_classname(objects[0]); });
 }
-
-t_jbox* box_around(t_object* x)
-{
-    t_object* box = x;
-    if (!is_box(x))
-        object_obex_lookup(x, sym::hash_B, &box);
-    return is_box(box) ? as_box(box) : nullptr;
-}

@@ -48,6 +48,5 @@ template<class Test> bool every_attribute(Inspectees objects, t_symbol* name, Te
 }
 
 bool are_of_one_class(Inspectees objects);
-t_jbox* box_around(t_object* x);      // a box itself, or the box that holds the object; else null
 
 constexpr t_jrgba frozen_color { 57 / 255.0, 93 / 255.0, 157 / 255.0, 1 };

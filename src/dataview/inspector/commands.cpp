@@ -93,7 +93,7 @@ void show_reference(Window& w)
 {
     auto* row = selected_row(w);
     char help[2048] = "";
-    if (auto* box = box_around(row->first()))
+    if (auto* box = box_of(row->first()))
         jbox_gethelpname(box, help);
     auto page = atoms_of(gensym((std::string(help) + ".kivref.xml").c_str()), sym::reference, row->name);
     object_method_typed(sym::kiv->thing, sym::showdoc, int32_t(page.size()), page.data(), nullptr);

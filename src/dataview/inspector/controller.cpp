@@ -280,7 +280,7 @@ static void toggle_names(InspectorWindow& w)
 static void make_attribute_box(InspectorWindow& w)
 {
     auto* row = selected_row(w);
-    auto* box = box_around(row->first());
+    auto* box = box_of(row->first());
     jbox_quickref_makebox(box, target_of(w), 0, row->name);
     if (is_object(box))
         object_attr_setobj(target_of(w), sym::selectedboxes, box);
@@ -289,7 +289,7 @@ static void make_attribute_box(InspectorWindow& w)
 static bool can_make_attribute_box(InspectorWindow& w)
 {
     auto* v = as_view(target_of(w));
-    return v && !v->is_locked() && selected_row(w) && box_around(selected_row(w)->first());
+    return v && !v->is_locked() && selected_row(w) && box_of(selected_row(w)->first());
 }
 
 static constexpr InspectorCommand own_commands[] = {

@@ -23,7 +23,7 @@ static t_jpatcher* edited_patcher(t_object* x)
 {
     if (is_patcher(x))
         return static_cast<t_jpatcher*>(x);
-    auto* box = box_around(x);
+    auto* box = box_of(x);
     return box ? box->patcher : nullptr;
 }
 
@@ -39,7 +39,7 @@ static std::vector<t_object*> boxes_for_history(Row* row)
 {
     std::vector<t_object*> boxes;
     for (auto* x : row->objects()) {
-        auto* box = box_around(x);
+        auto* box = box_of(x);
         if (!box || (box != x && object_attr_get(box, row->name)))
             return {};
         boxes.push_back(box);

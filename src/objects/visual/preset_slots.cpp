@@ -38,10 +38,8 @@ static const char* const lost_target = "<invalid>";
 // Names an object by the box that it is or that holds it. Ids mean nothing outside their patcher.
 static t_atom place_of(t_object* x, const t_jpatcher* p)
 {
-    t_object* box = x;
-    if (x && !is_box(x) && object_obex_lookup(x, sym::hash_B, &box) != 0)
-        box = nullptr;
-    return as_atom(box && is_box(box) && as_box(box)->patcher == p ? as_box(box)->id : gensym(lost_target));
+    auto* b = box_of(x);
+    return as_atom(b && b->patcher == p ? b->id : gensym(lost_target));
 }
 
 t_object* PresetRecord::find(const t_jpatcher* p) const

@@ -62,12 +62,7 @@ ParameterRange t_param_object::range() const
     return { mmin, mmax, exponent, steps, type == PARAMETER_INT };
 }
 
-t_jbox* t_param_object::box() const
-{
-    t_object* found = nullptr;
-    object_obex_lookup(owner, sym::hash_B, &found);
-    return is_box(found) ? as_box(found) : nullptr;
-}
+t_jbox* t_param_object::box() const { return box_of(owner); }
 
 // ---- notifications --------------------------------------------------------------------------------------------------
 

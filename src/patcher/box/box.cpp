@@ -36,6 +36,14 @@ bool is_box(const void* x)
 
 t_object* object_of(const t_jbox* b) { return b->object ? b->object : const_cast<t_jbox*>(b); }
 
+t_jbox* box_of(t_object* x)
+{
+    t_object* box = x;
+    if (!is_box(x))
+        object_obex_lookup(x, sym::hash_B, &box);
+    return is_box(box) ? as_box(box) : nullptr;
+}
+
 void jbox_initclass(t_class* c, int32_t flags) noexcept
 {
     c->flags |= CLASS_FLAG_UI;

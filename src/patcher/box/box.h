@@ -8,6 +8,7 @@
 
 bool is_box(const void* x);                // has a header of kiv/jbox.h
 t_object* object_of(const t_jbox* b);      // the object that the box holds, or the box itself
+t_jbox* box_of(t_object* x);               // the other way round; null when no box holds it
 
 // ---- rectangles and measures (geometry.cpp): `which` is sym::patching_rect or sym::presentation_rect -------------
 void jbox_setrect(t_jbox* b, t_symbol* which, t_rect rect);

@@ -199,9 +199,8 @@ void jdrag_object_add(t_jdrag* drag, void* x, t_symbol* message) noexcept
     if (drag->answers)
         return jdrag_add(drag, nullptr, message, nullptr, nullptr);
     jdrag_add(drag, nullptr, sym::drag_newobj_message, translated_format("Read %s into this object"), message);
-    t_object* box = nullptr;
-    if (object_obex_lookup(x, sym::hash_B, &box) == 0 && is_box(box))
-        add_connected_message(drag, as_box(box), message);
+    if (auto* b = box_of(static_cast<t_object*>(x)))
+        add_connected_message(drag, b, message);
 }
 
 bool t_jdrag::is_accepted_by(t_object* target, t_object* view)

@@ -155,11 +155,8 @@ static Place place_of(t_object* receiver)
         x = static_cast<t_inlet*>(receiver)->x;
         receiver = static_cast<t_inlet*>(receiver)->owner;
     }
-    t_object* box = nullptr;
-    object_obex_lookup(receiver, sym::hash_B, &box);
-    if (!is_box(box))
-        return { x, 0 };
-    return { as_box(box)->patching_rect.x + x, as_box(box)->patching_rect.y };
+    auto* b = box_of(receiver);
+    return b ? Place { b->patching_rect.x + x, b->patching_rect.y } : Place { x, 0 };
 }
 
 // Boxes in the same column are served from the lowest to the highest.

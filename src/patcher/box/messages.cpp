@@ -84,9 +84,7 @@ static t_jbox* holder_of(t_jpatcher* p, int32_t* number)
         return nullptr;
     if (zgetfn(p->owner, sym::getindex))
         *number = static_cast<int32_t>(object_method(p->owner, sym::getindex, p));
-    t_object* box = nullptr;
-    object_obex_lookup(p->owner, sym::hash_B, &box);
-    return is_box(box) ? as_box(box) : nullptr;
+    return box_of(p->owner);
 }
 
 t_symbol* jbox_get_boxpath(t_jbox* b) noexcept

@@ -67,10 +67,9 @@ struct Nothing : kiv::Object {
 
     void help_name(char* text)
     {
-        t_object* box = nullptr;
-        object_obex_lookup(this, sym::hash_B, &box);
+        auto* b = box_of(this);
         t_atom first;
-        bool has_text = is_box(box) && as_box(box)->textatoms && atombuf_firstatom(as_box(box)->textatoms, &first) == 0;
+        bool has_text = b && b->textatoms && atombuf_firstatom(b->textatoms, &first) == 0;
         if (!has_text)
             std::snprintf(text, 2048, "jbogus");
         else if (nametab_helpname(atom_getsym(&first), text) == 0 || !*text)

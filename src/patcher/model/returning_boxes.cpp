@@ -23,26 +23,20 @@ void ReturningBoxes::add(t_jbox* b)
 
 // ---- whom they reach ------------------------------------------------------------------------------------------------
 
-// A box itself, or the box that holds the object; null for what has no place of its own, as an object that a box has made for itself.
-static t_jbox* box_of(t_object* x)
+// Null for what has no place of its own, as an object or a patcher that a box has made for itself.
+static t_jbox* own_box_of(t_object* x)
 {
-    t_object* box = nullptr;
-    if (is_patcher(x))
-        box = static_cast<t_jpatcher*>(x)->box;
-    else if (is_box(x))
-        box = x;
-    else if (is_object(x))
-        object_obex_lookup(x, sym::hash_B, &box);
-    return is_box(box) ? as_box(box) : nullptr;
+    auto* p = as_patcher(x);
+    return p ? box_of(p->box) : box_of(x);
 }
 
 // The same, or the box around the patcher.
 static t_jbox* box_around(t_object* x)
 {
-    if (auto* b = box_of(x))
+    if (auto* b = own_box_of(x))
         return b;
     auto* patcher = patcher_around(x);
-    return is_patcher(patcher) && patcher != x ? box_of(patcher) : nullptr;
+    return is_patcher(patcher) && patcher != x ? own_box_of(patcher) : nullptr;
 }
 
 bool ReturningBoxes::has_returned(t_object* x) const
@@ -58,7 +52,7 @@ bool ReturningBoxes::includes(t_object* receiver, t_object* sender) const
 {
     if (has_returned(receiver) || (m_may_use_names && !has_returned(sender)))
         return true;
-    return !is_patcher(receiver) && !box_of(receiver) && (sender || object_class(receiver) == kiv::class_of<t_through>);
+    return !is_patcher(receiver) && !own_box_of(receiver) && (sender || object_class(receiver) == kiv::class_of<t_through>);
 }
 
 // A control that is new in a changed file has no value to keep.
