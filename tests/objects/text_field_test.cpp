@@ -172,7 +172,7 @@ TEST_F(TextFields, MeasureWhatTheyShow)
 
 TEST_F(TextFields, GiveBoxesTheirSize)
 {
-    box->boxstate = 1;
+    box->boxstate = BOX_READY;
     object_method(box, sym::settext, "some words that need more than a line");
     typedmess(box, sym::bfixwidth, 0, nullptr);
     double width = box->patching_rect.width;

@@ -768,7 +768,7 @@ TEST_F(Patcher, BoxesFitTheirText)
         { object("a", 0, 0, "start 1"), object("n", 0, 50, "note x") }, { cord("a", 0, "n", 0) }, R"("fileversion": 1, )"));
     auto* b = p->box_by_id(gensym("a"));
     object_free(std::exchange(b->textfield, kiv::make<Field>(b)));
-    b->boxstate = 1;
+    b->boxstate = BOX_READY;
     object_method(b, sym::settext, "start 12345678");      // 14 characters
     auto set = [&](double width, double size) {
         object_attr_setfloat(b, sym::fontsize, size);

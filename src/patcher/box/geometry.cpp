@@ -15,8 +15,6 @@
 #include "patcher/box/to_box.h"
 #include "system/events/main_queue.h"
 
-enum { NOT_LAID_OUT = 2 };      // in `boxstate`
-
 t_rect* jbox_rect(t_jbox* b, t_symbol* which)
 {
     return which == sym::patching_rect ? &b->patching_rect : which == sym::presentation_rect ? &b->presentation_rect : nullptr;
@@ -46,7 +44,7 @@ static void fit_text(t_jbox* b, t_rect& rect)
 void jbox_constrainsize(t_rect& rect, t_jbox* b, t_symbol* which)
 {
     bool is_leaving = which == sym::presentation_rect && !b->presentation && rect.width == 0 && rect.height == 0;
-    if (b->boxstate & NOT_LAID_OUT || is_leaving)
+    if (b->boxstate & BOX_NOT_LAID_OUT || is_leaving)
         return;
     if (zgetfn(b, sym::oksize) && object_method(b, sym::oksize, &rect) == 0)
         return;
@@ -72,7 +70,7 @@ static bool store(t_rect& place, const t_rect& rect, const t_rect* seen = nullpt
 
 static void rect_changed(t_jbox* b, t_symbol* which)
 {
-    bool moves_cords = which == sym::patching_rect && b->boxstate & 1;
+    bool moves_cords = which == sym::patching_rect && b->boxstate & BOX_READY;
     if (moves_cords)
         refresh_iolets(b);
     jpatcher_sendboxnotify(b, which, b->patcher);
@@ -126,7 +124,7 @@ static void validate_rects(t_jbox* b, t_symbol*)
 
 void jbox_validaterects(t_jbox* b) noexcept
 {
-    if (b && !(b->boxstate & NOT_LAID_OUT))
+    if (b && !(b->boxstate & BOX_NOT_LAID_OUT))
         follow<validate_rects>(b);
 }
 

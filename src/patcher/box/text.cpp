@@ -219,7 +219,7 @@ struct TextRatios {
 
 static TextRatios text_ratios(t_jbox* b, const to_text_field::Layout& question)
 {
-    bool is_shown = b->textfield && !(b->boxstate & 2) && follows_font();
+    bool is_shown = b->textfield && !(b->boxstate & BOX_NOT_LAID_OUT) && follows_font();
     return { is_shown ? text_ratio(b, sym::patching_rect, question) : 0,
         is_shown && b->presentation ? text_ratio(b, sym::presentation_rect, question) : 0 };
 }
@@ -363,9 +363,9 @@ static void fit_to_prototype(t_jbox* b, t_symbol*, int32_t argc, t_atom* argv)
 // a place and no width, as by whoever drops an object onto a canvas, gets the width that it needs.
 void jbox_firstlayout(t_jbox* b)
 {
-    if (!(b->boxstate & 2))
+    if (!(b->boxstate & BOX_NOT_LAID_OUT))
         return;
-    b->boxstate &= ~2;
+    b->boxstate &= ~BOX_NOT_LAID_OUT;
     auto saved = saved_layout(b);
     if (object_attr_get(b, sym::boxtextinfo))
         object_deleteattr(b, sym::boxtextinfo);

@@ -54,8 +54,9 @@ static void write_line_counts(t_jbox* b, t_dictionary* d)
     if (!b->textfield || object_attr_getlong(b->textfield, sym::dontsave))
         return;
     auto lines_in = [&](const t_rect& r) { return r.width > 0 && r.height > 0 ? lay_out_text(b, r.width, r.height).lines : 1; };
-    auto counts =
-        b->boxstate & 2 ? saved_layout(b) : SavedTextLayout { 0, lines_in(b->patching_rect), lines_in(b->presentation_rect) };
+    auto counts = b->boxstate & BOX_NOT_LAID_OUT
+        ? saved_layout(b)
+        : SavedTextLayout { 0, lines_in(b->patching_rect), lines_in(b->presentation_rect) };
     if (counts.lines > 1)
         dictionary_appendlong(d, sym::linecount, counts.lines);
     if (counts.presentation_lines > 1)

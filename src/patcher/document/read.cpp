@@ -18,6 +18,7 @@
 #include "patcher/box/typed_text.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
+#include "patcher/document/references.h"
 #include "patcher/document/to_kiv.h"
 #include "patcher/hooks.h"
 #include "patcher/model/edit.h"
@@ -186,6 +187,12 @@ void t_jpatcher::load_contents(t_dictionary* d)
     for (auto* o : joined)
         jbox_sortconnections(o);
     m_translation = std::move(outer);
+}
+
+void t_jpatcher::translate(t_symbol* old_name, t_symbol* new_name)
+{
+    if (m_translation)
+        (*m_translation)[old_name] = new_name;
 }
 
 int32_t jpatcher_loadcontents(t_jpatcher* p, t_dictionary* d) noexcept

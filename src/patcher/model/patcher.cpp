@@ -239,12 +239,6 @@ void t_jpatcher::set_id(t_jbox* b, t_symbol* wanted)
         translate(wanted, b->id);
 }
 
-void t_jpatcher::translate(t_symbol* old_name, t_symbol* new_name)
-{
-    if (m_translation)
-        (*m_translation)[old_name] = new_name;
-}
-
 // "knob[3]" is "knob" and 3. A name without a number has 0.
 static std::pair<std::string, int32_t> stem_and_number(const t_symbol* name)
 {
@@ -318,7 +312,7 @@ bool t_jpatcher::set_name(t_jbox* b, t_symbol* wanted)
         wanted == before ? before : first_accepted(wanted, before, [=, this](t_symbol* name) { return take_name(b, name); });
     if (name == before)
         return false;
-    if (b->boxstate & 1)
+    if (b->boxstate & BOX_READY)
         follow<&t_jpatcher::names_changed>(this);
     else if (name != wanted)      // the box is still being made, and has no outlets yet: jbox_ready reports it
         translate(wanted, name);

@@ -49,9 +49,10 @@ struct t_jpatcher : kiv::Object {
     static t_jpatcher* create(kiv::Atoms atoms);      // a dictionary, or nothing for an empty patcher
     static void set_up();
     t_jpatcher();
+    void send_freebang();
     void closed();
 
-    // ---- boxes ------------------------------------------------------------------------------------------------------
+    // ---- boxes (patcher.cpp) ----------------------------------------------------------------------------------------
     t_jbox* first_box() const { return m_backmost; }
     t_object* first_object() const { return m_backmost; }
     t_object* last_object() const { return m_frontmost; }
@@ -96,7 +97,7 @@ struct t_jpatcher : kiv::Object {
     void write_lines(t_dictionary* d, const std::vector<t_jpatchline*>& listed);
     void save_in_box(t_jbox* b, t_dictionary* d);
 
-    // ---- cords ------------------------------------------------------------------------------------------------------
+    // ---- cords (patcher.cpp) ----------------------------------------------------------------------------------------
     std::vector<t_jpatchline*> lines() const;
     void enter_line(t_jpatchline* l);
     void leave_line(t_jpatchline* l);
@@ -104,7 +105,7 @@ struct t_jpatcher : kiv::Object {
     void cord_joined(t_outlet* o);            // it serves its cords in their order
     void iolet_moved(t_jbox* iolet_box);      // the holding box gets its inlets or outlets in their order
 
-    // ---- surroundings -----------------------------------------------------------------------------------------------
+    // ---- surroundings (patcher.cpp) ---------------------------------------------------------------------------------
     t_jpatcher* parent() const;
     t_jpatcher* top();
     t_object* parent_object() const { return parent(); }
@@ -113,7 +114,7 @@ struct t_jpatcher : kiv::Object {
     std::vector<t_jpatcher*> tabs();      // itself, if wanted, and its "tabbed" subpatchers; none without such a subpatcher
     void tab_changed();                   // this patcher's tab has another name or place, comes, or goes
 
-    // ---- views ------------------------------------------------------------------------------------------------------
+    // ---- views (patcher.cpp) ----------------------------------------------------------------------------------------
     void add_view(t_object* view);
     void remove_view(t_object* view);
     t_object* first_view() const { return m_views.empty() ? nullptr : m_views.front(); }
@@ -122,11 +123,13 @@ struct t_jpatcher : kiv::Object {
     t_object* nth_view(int32_t index) const;
     void notify_box_listeners(t_symbol* message, t_jbox* b);
     void notify_views(t_symbol* kind, t_symbol* message, t_object* x);
+    void vis();
+    void invis() { jpatcher_patchernotify(this, sym::invis); }
+    void ask_redraw();      // from any thread
 
-    // ---- messages (messages.cpp) -----------------------------------------------------------------------------
+    // ---- messages (messages.cpp) ------------------------------------------------------------------------------------
     void loadbang();
     void closebang();
-    void send_freebang();
     void clean() { dirty = 0; }
     t_word next_loadbang(t_object** next)
     {
@@ -140,34 +143,37 @@ struct t_jpatcher : kiv::Object {
     void replace(t_symbol*, kiv::Atoms atoms);
     t_jbox* replace_box(t_jbox* old, t_dictionary* d);
     void replace_object(t_jbox* b, t_object* x);      // with the cords that still fit
-    void close_window();
-    void window(t_symbol*, kiv::Atoms words);      // passed to the window, once there is one
-    void save_window(t_binbuf* text, t_symbol* receiver) const;
     void snap_to_grid() { jpatcher_patchernotify(this, sym::snaptogrid); }
-    t_word grab_focus(t_symbol*, kiv::Atoms atoms);
     t_object* get_owner(t_object** out) const { return out ? *out = owner : owner; }
     void get_holder(t_object** out) const { *out = box; }
     void get_owner_of_patcher(t_object** out) const { *out = owner; }
-    void send_path();
-    void find_boxes(
-        const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
-    void vis();
-    void invis() { jpatcher_patchernotify(this, sym::invis); }
-    void ask_redraw();      // from any thread
     void free_lines_connected_to(t_jbox* b, int32_t is_by_box, t_object* end);
     t_jpatchline* line_from_objects(t_object* source, t_object* destination, int32_t outlet, int32_t inlet);
     t_jpatcher* subpatcher(int32_t index, void*) { return index == 0 ? this : nullptr; }
-    t_word iterate(t_word (*function)(void*, t_object*), void* argument, int32_t flags, t_word* result);
-    t_word traverse(t_word (*function)(t_jpatcher*, void*), void* argument);
-    t_word traverse_unique(t_patcher_function function, void* data, t_hashtab* visited, int32_t* stop);
     void notify(t_symbol*, t_symbol* message, void* sender, void* data);
     t_dictionary* overridden_prototype(t_class* c);      // valid until the next call
     t_jbox* named_box(t_symbol* name) { return box_by_name(name); }
     void dispose();
 
-    // ---- for scripts, loaders and the editor (scripting.cpp, file.cpp) --------------------------------------------
+    // ---- messages for the window (window.cpp) -----------------------------------------------------------------------
+    void close_window();
+    void window(t_symbol*, kiv::Atoms words);      // passed to the window, once there is one
+    void save_window(t_binbuf* text, t_symbol* receiver) const;
+    t_word grab_focus(t_symbol*, kiv::Atoms atoms);
+
+    // ---- going through the boxes (traversal.cpp, find.cpp) ----------------------------------------------------------
+    t_word iterate(t_word (*function)(void*, t_object*), void* argument, int32_t flags, t_word* result);
+    t_word traverse(t_word (*function)(t_jpatcher*, void*), void* argument);
+    t_word traverse_unique(t_patcher_function function, void* data, t_hashtab* visited, int32_t* stop);
+    void find_boxes(
+        const char* text, int32_t flags, int32_t* count, t_atom** found, int32_t* subpatcher_count, t_atom** subpatchers);
+
+    // ---- the file (file.cpp) ----------------------------------------------------------------------------------------
     void set_class() { is_abstraction = true; }
     void set_file(const char* file, int32_t path, int32_t format);
+    void send_path();
+
+    // ---- messages for scripts (scripting.cpp) -----------------------------------------------------------------------
     void connect(t_symbol*, kiv::Atoms words);
     void disconnect(t_symbol*, kiv::Atoms words);
     void script(t_symbol*, kiv::Atoms words);
@@ -333,14 +339,13 @@ inline t_jpatcher* as_patcher(t_object* x) { return is_patcher(x) ? static_cast<
 t_jpatcher* innermost_patcher(t_object* x);      // x itself when it is one, else the one around it
 t_jpatcher* top_patcher_of(const void* x);       // the outermost one around it, or null
 
-int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path);      // only where no document is yet
+int32_t jpatcher_saveto(t_jpatcher* p, const char* name, t_pathid path);      // only where no document is yet (file.cpp)
 
-bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it
+bool show_patcher_error(t_jpatcher* p, PatcherError error);      // false when there is no window for it (errors.cpp)
 
+// ---- entries of documents (patcher/document/read.cpp, write.cpp) ----------------------------------------------------
+kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key);      // in their place, strings made symbols; none for a missing one
+void put_atoms(t_dictionary* d, t_symbol* key, kiv::Atoms atoms);      // one as itself, several as a list
 void jpatcher_appendappversion(t_dictionary* d);
 
-// The entry's atoms in their place, strings made symbols; none for a missing one.
-kiv::Atoms entry_atoms(t_dictionary* d, t_symbol* key);
-void put_atoms(t_dictionary* d, t_symbol* key, kiv::Atoms atoms);      // one as itself, several as a list
-
-void jpatcher_initclass();
+void jpatcher_initclass();      // messages.cpp
