@@ -19,6 +19,7 @@
 #include "core/messages/dispatch.h"
 #include "core/object/object.h"
 #include "core/object/object_range.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "files/preferences/languages.h"
 #include "patcher/model/patcher.h"
@@ -37,8 +38,7 @@ void watch(t_object* patcher) { object_attach_byptr_register(sym::kiv->thing, pa
 // Opens the file in the folder, or without one looks for it. A project has no patcher of its own.
 t_jpatcher* open_file(t_symbol* file, t_pathid path, bool reuses_window)
 {
-    constexpr uint32_t types[] = { file_type("kivb"), file_type("TEXT"), file_type("JSON"), file_type("mPrj"),
-        file_type("mZip") };
+    constexpr uint32_t types[] = { old_patcher_type, file_type("TEXT"), file_type("JSON"), project_type, project_archive_type };
     char name[name_size];
     uint32_t type = 0;
     bool is_found = put_name(name, file->name) && (path != 0 || kiv::locate_file(name, &path, &type, types) == 0);
@@ -46,7 +46,7 @@ t_jpatcher* open_file(t_symbol* file, t_pathid path, bool reuses_window)
         error("openfile: %s: file not found", file->name);
         return nullptr;
     }
-    if (type == file_type("mPrj") || type == file_type("mZip")) {
+    if (type == project_type || type == project_archive_type) {
         open_file_bytype(name, path);
         return nullptr;
     }

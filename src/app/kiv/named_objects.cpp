@@ -19,6 +19,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
+#include "files/formats/file_types.h"
 #include "files/formats/plugin_properties.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -120,8 +121,7 @@ void report_foreign_plugins(t_pathid folder, std::set<std::filesystem::path>& se
     while (path_foldernextfile(items, &type, name, &is_folder))
         if (is_folder && path_subfolderid(folder, name, &inner) == 0)
             report_foreign_plugins(inner, seen);
-        else if (type == kiv::file_type("iLaF")
-            && versioninfo_getvalue(gensym(name), folder, sym::vandrelfactoryexternal) != sym::yes)
+        else if (type == plugin_type && versioninfo_getvalue(gensym(name), folder, sym::vandrelfactoryexternal) != sym::yes)
             post("%s: non-factory external\n", name);
     path_closefolder(items);
 }

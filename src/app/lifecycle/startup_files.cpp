@@ -9,6 +9,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/plugins/classic.h"
 #include "files/formats/collective.h"
+#include "files/formats/file_types.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"
@@ -38,7 +39,7 @@ static void open_patcher(const char* name, t_pathid folder, uint32_t type)
 static void open_file(const char* name, t_pathid folder, uint32_t type)
 {
     switch (type) {
-    case file_type("iLaF"): {
+    case plugin_type: {
         t_symbol* class_name;
         nametab_namefromfilename(name, &class_name);
         loader_loadexternal(name, folder, class_name);
@@ -46,7 +47,7 @@ static void open_file(const char* name, t_pathid folder, uint32_t type)
     }
     case file_type("JSON"):
     case file_type("TEXT"):
-    case file_type("kivb"): open_patcher(name, folder, type);
+    case old_patcher_type: open_patcher(name, folder, type);
     }
 }
 
@@ -69,7 +70,7 @@ void single_open()
 {
     auto name = standalone_name();
     if (is_standalone && path_fileexists(name.c_str(), path_application()))
-        own_collective = xpcoll_open(name.c_str(), path_application(), file_type("kv@c"), false, 0, nullptr);
+        own_collective = xpcoll_open(name.c_str(), path_application(), collective_type, false, 0, nullptr);
 }
 
 void kernel_init()

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "core/atoms/atom.h"
+#include "files/formats/file_types.h"
 #include "files/io/replacing.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -17,7 +18,7 @@ using kiv::file_type;
 
 namespace {
 
-constexpr uint32_t patcher_types[] = { file_type("JSON"), file_type("kivb"), file_type("TEXT") };
+constexpr uint32_t patcher_types[] = { file_type("JSON"), old_patcher_type, file_type("TEXT") };
 constexpr std::string_view signature = "ampf";
 
 struct Request {

@@ -8,6 +8,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 
 namespace {
@@ -16,7 +17,7 @@ t_symbol* matrix_class;      // any of the extension's classes would do
 
 bool is_extension_found()
 {
-    constexpr uint32_t plug_in[] = { kiv::file_type("iLaF") };
+    constexpr uint32_t plug_in[] = { plugin_type };
     char name[name_size];
     put_name(name, matrix_class->name);
     t_pathid path = 0;

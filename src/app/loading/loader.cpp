@@ -25,6 +25,7 @@
 #include "files/formats/binary_atoms.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/search/object_names.h"
@@ -133,7 +134,7 @@ t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool
         error("%s: can't open, it is too large", file.name);
         return nullptr;
     }
-    bool is_binary = file.type == file_type("kivb");
+    bool is_binary = file.type == old_patcher_type;
     OldPatcherText reading(file.path);
     if (int32_t is_newer = 1; is_binary) {
         if (bf_checkfile(file.path, file.name, &is_newer) != 0)
@@ -324,11 +325,11 @@ t_object* nameload_unique_internal(
             p->vis();
         return p;
     }
-    if (type == file_type("kv@c")) {
+    if (type == collective_type) {
         xpcoll_open(name, path, type, true, argc, argv);
         return nullptr;
     }
-    if (g_kiv_memislow || type == file_type("DwiX"))
+    if (g_kiv_memislow || type == code_patcher_type)
         return nullptr;
     if (!may_be_program(name, type)) {      // a patcher may have been told to load what the user chose
         error("%s: the name isn't a patcher's", name);
@@ -366,21 +367,21 @@ t_object* lowload_jpatcher_frombuffer_withobexprototype(const char* text, int32_
 bool open_file_bytype(const char* name, t_pathid path)
 {
     t_fileinfo info;
-    std::vector types { file_type("iLaF") };
+    std::vector types { plugin_type };
     types.insert(types.end(), all_documents.begin(), all_documents.end());
     if (path_extendedfileinfo(name, path, &info, types.data(), int32_t(types.size()), 0) != 0)
         return path_extendedfileinfo(name, path, &info, nullptr, 0, 0) == 0 && !(info.flags & FILEINFO_FOLDER)
             && opened_notifyfile(name, path, info.type);
-    if (info.type == file_type("kivb") && !may_be_program(name, info.type))      // data that happens to begin like an old patcher
+    if (info.type == old_patcher_type && !may_be_program(name, info.type))      // data that happens to begin like an old patcher
         return opened_notifyfile(name, path, info.type);
     switch (info.type) {
-    case file_type("kv@c"): {
+    case collective_type: {
         path_setdefault(path);
         auto arguments = unreplaced_arguments();
         xpcoll_open(name, path, info.type, true, int32_t(arguments.size()), arguments.data());
         return true;
     }
-    case file_type("iLaF"): {
+    case plugin_type: {
         t_symbol* class_name;
         nametab_namefromfilename(name, &class_name);
         loader_loadexternal(name, path, class_name);
@@ -388,14 +389,14 @@ bool open_file_bytype(const char* name, t_pathid path)
     }
     case file_type("JSON"):
     case file_type("TEXT"):
-    case file_type("kivb"):
+    case old_patcher_type:
         if (auto* made = fileload_type(name, path, info.type))
             show(made);
         else
             opened_notifyfile(name, path, info.type);
         return true;
-    case file_type("mPrj"): loader_hooks.open_project(name, path); return true;
-    case file_type("mZip"): loader_hooks.open_project_archive(name, path); return true;
+    case project_type: loader_hooks.open_project(name, path); return true;
+    case project_archive_type: loader_hooks.open_project_archive(name, path); return true;
     default: return opened_notifyfile(name, path, info.type);
     }
 }
@@ -466,7 +467,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
     SearchedFile file(file_name, patcher_types, known);
     if (!file.is_found || is_reference_page(file))
         return nullptr;
-    if (file.type == file_type("iLaF"))
+    if (file.type == plugin_type)
         return make_from_plugin(file, name, arguments);
     auto* made = load({ file.name, file.path, file.type }, ContentsToCome::arguments(arguments), false, sym::hash_P->thing);
     if (is_patcher(made))

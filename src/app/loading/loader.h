@@ -7,9 +7,11 @@
 #include <kiv/path.h>
 #include <kiv/post.h>
 
+#include "files/formats/file_types.h"
+
 // What the user can open as a document: patchers in all their forms first.
-inline constexpr uint32_t openable_types[] = { kiv::file_type("JSON"), kiv::file_type("kivb"), kiv::file_type("TEXT"),
-    kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip"), kiv::file_type("kv@c") };
+inline constexpr uint32_t openable_types[] = { kiv::file_type("JSON"), old_patcher_type, kiv::file_type("TEXT"),
+    code_patcher_type, project_type, project_archive_type, collective_type };
 
 // A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.
 bool open_file_bytype(const char* name, t_pathid path);

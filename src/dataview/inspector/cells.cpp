@@ -14,6 +14,7 @@
 #include "dataview/inspector/editing.h"
 #include "dataview/inspector/to_inspector_window.h"
 #include "dataview/table/cell_editor.h"
+#include "files/formats/file_types.h"
 #include "patcherview/editing/controller.h"
 #include "ui/panels/font_panel.h"
 #include "ui/panels/to_font_panel.h"
@@ -171,7 +172,7 @@ void get_menu(X*, t_symbol* column, Row* row, int32_t* count, t_atom* items, cha
 
 void get_file_types(X*, t_symbol*, Row* row, int32_t* count, uint32_t** types, char* must_free)
 {
-    static uint32_t folder = kiv::file_type("fold");
+    static uint32_t folder = folder_type;
     auto* style = row->style();
     *count = 0;
     *must_free = 0;

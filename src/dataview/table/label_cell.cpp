@@ -13,6 +13,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/text/atom_text.h"
 #include "dataview/table/cells.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -389,7 +390,7 @@ private:
         char name[name_size] = "", full_name[name_size] = "";
         t_pathid path = 0;
         uint32_t type = 0;
-        bool is_folder = count == 1 && types && types[0] == kiv::file_type("fold");
+        bool is_folder = count == 1 && types && types[0] == folder_type;
         int32_t failure = is_folder ? getfolder(&path) : open_dialog(name, &path, &type, types, count);
         if (must_free)
             sysmem_freeptr(types);

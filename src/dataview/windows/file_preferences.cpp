@@ -15,6 +15,7 @@
 #include "dataview/windows/to_path_client.h"
 #include "dataview/windows/window_boxes.h"
 #include "dataview/windows/window_table.h"
+#include "files/formats/file_types.h"
 #include "objects/common/conversions.h"
 #include "system/events/later.h"
 
@@ -110,7 +111,7 @@ void PathViewer::get_cell(t_symbol* name, t_word slot, int32_t* kind, int32_t* f
 
 void PathViewer::get_file_types(t_symbol*, t_word, int32_t* count, uint32_t** types, char* must_free)
 {
-    static uint32_t folder = kiv::file_type("fold");
+    static uint32_t folder = folder_type;
     *count = 1;
     *types = &folder;
     *must_free = 0;

@@ -10,6 +10,7 @@
 #include "docs/project_files/named_files.h"
 #include "docs/project_files/project_around.h"
 #include "docs/project_files/safe_files.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "files/search/asking.h"
@@ -558,7 +559,7 @@ void NameCheck::Walk::ask_for_folder(const std::string& name, const Asker& now, 
     auto movers = movers_around(asker);
     if (movers.empty())
         return;
-    auto found = answer(now, then, { name, { kiv::file_type("fold") } });
+    auto found = answer(now, then, { name, { folder_type } });
     if (found.now != found.then)
         lost.push_back({ name, found.now, false, std::move(movers) });
 }

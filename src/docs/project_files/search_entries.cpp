@@ -1,11 +1,13 @@
 #include "docs/project_files/search_entries.h"
 
 #include <algorithm>
+#include <array>
 
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
 #include "docs/project_files/folder_rules.h"
 #include "docs/project_files/lookup.h"
+#include "files/formats/file_types.h"
 #include "files/paths/path_table.h"
 #include "files/search/file_index.h"
 
@@ -50,9 +52,8 @@ int32_t SearchEntries::add(t_symbol* folder, bool is_recursive, int32_t index, b
 {
     t_projectsearchpath entry { sym::none_mark, 0, is_recursive, is_enabled, false, label ? label : sym::empty };
     if (folder && folder != sym::empty && folder != entry.folder) {
-        constexpr uint32_t folder_type[] { kiv::file_type("fold") };
-        auto found = project_globallookup(folder->name, folder_type);
-        if (!found || found->type != folder_type[0] || found->path >= 0)
+        auto found = project_globallookup(folder->name, std::array { folder_type });
+        if (!found || found->type != folder_type || found->path >= 0)
             return -1;
         entry.folder = folder;
         entry.path = found->path;

@@ -24,6 +24,7 @@
 #include "docs/projects/opening.h"
 #include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
+#include "files/formats/file_types.h"
 #include "files/paths/directory.h"
 #include "files/paths/folder_copy.h"
 #include "files/paths/names.h"
@@ -164,7 +165,7 @@ std::optional<SnapshotName> ask_for_name(t_project* x, bool is_device)
     std::snprintf(name, sizeof name, "%s_%4d%02d%02d_%02d%02d%02d%s%s", stem.c_str(), now.year, now.month, now.day, now.hour,
         now.minute, now.second, is_device ? device_suffix : "", suffix.c_str());
     t_pathid folder = 0;
-    uint32_t wanted = is_device ? kiv::file_type("zip ") : kiv::file_type("mZip"), type = wanted;
+    uint32_t wanted = is_device ? kiv::file_type("zip ") : project_archive_type, type = wanted;
     if (saveasdialog_extended(name, &folder, &type, &wanted, 1) != 0)
         return std::nullopt;
     stem = name;

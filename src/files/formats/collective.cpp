@@ -13,6 +13,7 @@
 #include "core/plugins/classic.h"
 #include "core/plugins/plugin.h"
 #include "core/text/binbuf.h"
+#include "files/formats/file_types.h"
 #include "files/formats/plugin_properties.h"
 #include "files/hooks.h"
 #include "files/io/bytes.h"
@@ -23,7 +24,6 @@
 
 namespace {
 
-constexpr uint32_t collective_type = kiv::file_type("kv@c");
 constexpr uint32_t directory_type = kiv::file_type("dire");
 constexpr t_pathid first_path = 10, last_path = 32766;
 constexpr int64_t chunk_head_size = 8;
@@ -279,7 +279,7 @@ std::string collective_unpacked(t_pathid path)
     if (folder.empty() || !place_of(folder, place))
         return "";
     for (auto& file : x->files)
-        if (file.part == PLAIN_FILE && file.type != kiv::file_type("iLaF")
+        if (file.part == PLAIN_FILE && file.type != plugin_type
             && path_copyfile(path, file.name.c_str(), place.path, file.name.c_str()) != 0)
             error("%s: can't copy %s to the disk", x->full_name.c_str(), file.name.c_str());
     return x->unpacked = folder;

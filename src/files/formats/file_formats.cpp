@@ -18,6 +18,7 @@
 #include "core/text/lower_case.h"
 #include "core/text/one_line.h"
 #include "files/formats/collective.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -213,7 +214,7 @@ void fileformat_init()
     fileformat_installsniffer(kiv::file_type("JSON"), is_json, {});
     fileformat_installsniffer(kiv::file_type("Midi"), nullptr, std::array<int16_t, 4> { 'M', 'T', 'h', 'd' });
     for (int16_t version : { 2, 3 })      // patchers in the binary form have no suffix of their own
-        fileformat_installsniffer(kiv::file_type("kivb"), nullptr, std::array<int16_t, 4> { version, 0, 0, 0 });
+        fileformat_installsniffer(old_patcher_type, nullptr, std::array<int16_t, 4> { version, 0, 0, 0 });
     fileformat_installsniffer(kiv::file_type("TEXT"), is_text, {});
 }
 

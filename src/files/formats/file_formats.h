@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+#include "files/formats/file_types.h"
+
 enum {
     FORMAT_HIDDEN = 1,      // the suffix belongs to the name: it is neither cut off nor added
     FORMAT_CHECKED = 2      // the content must agree
@@ -54,8 +56,8 @@ bool may_be_program(std::string_view name, uint32_t type);
 std::vector<uint32_t> typelist_make(int32_t kinds);
 
 // The types of patchers and of what stands for one, in the order in which they are looked for: plug-ins first.
-constexpr uint32_t patcher_types[] = { kiv::file_type("iLaF"), kiv::file_type("JSON"), kiv::file_type("kivb"),
-    kiv::file_type("TEXT"), kiv::file_type("DwiX"), kiv::file_type("mPrj"), kiv::file_type("mZip") };
+constexpr uint32_t patcher_types[] = { plugin_type, kiv::file_type("JSON"), old_patcher_type, kiv::file_type("TEXT"),
+    code_patcher_type, project_type, project_archive_type };
 constexpr Types document_types = Types(patcher_types).subspan(1);
 
 void post_formats();

@@ -13,6 +13,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/post.h"
+#include "files/formats/file_types.h"
 #include "files/markup/json.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -81,7 +82,7 @@ const Properties& properties_of(t_symbol* file_name, t_pathid path)
     auto [entry, is_new] = known.try_emplace({ path, file_name });
     if (!is_new)
         return entry->second;
-    constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
+    constexpr uint32_t plugin[] = { plugin_type };
     char name[name_size];
     put_name(name, file_name->name);
     if (path != 0 || kiv::locate_file(name, &path, nullptr, plugin) == 0)

@@ -8,6 +8,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -29,7 +30,7 @@ struct {
 uint32_t usual_key(const FileQuestion& question)
 {
     if (question.kind == FileQuestion::FOLDER)
-        return kiv::file_type("fold");
+        return folder_type;
     return question.types.empty() ? kiv::file_type("file") : question.types[0];
 }
 

@@ -8,6 +8,7 @@
 #include "core/hooks.h"
 #include "core/text/binbuf.h"
 #include "files/formats/binary_atoms.h"
+#include "files/formats/file_types.h"
 #include "files/paths/path_table.h"
 
 namespace {
@@ -71,8 +72,8 @@ int32_t binbuf_write(t_binbuf* x, const char* name, int16_t path, int32_t binary
         sysmem_freehandle(bytes);
         return 1;
     }
-    int32_t result = create_and_write(
-        name, path, binary ? kiv::file_type("kivb") : kiv::file_type("TEXT"), bytes, binary ? 0 : SYSFILE_TEXT_CRLF);
+    int32_t result =
+        create_and_write(name, path, binary ? old_patcher_type : kiv::file_type("TEXT"), bytes, binary ? 0 : SYSFILE_TEXT_CRLF);
     sysmem_freehandle(bytes);
     if (result != 0)
         error("%s: error %d creating file", name, result);

@@ -11,6 +11,7 @@
 #include "core/base/post.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "files/paths/directory.h"
 #include "files/paths/folder_copy.h"
 #include "files/paths/names.h"
@@ -20,8 +21,6 @@
 #include "system/os/sysfile.h"
 
 namespace {
-
-constexpr uint32_t folder_type = kiv::file_type("fold");
 
 int32_t result_of(const std::error_code& error) { return error ? (error.value() ? error.value() : -1) : 0; }
 

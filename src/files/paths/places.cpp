@@ -14,6 +14,7 @@
 #include <fstream>
 #include <vector>
 
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -85,7 +86,7 @@ std::string standalone_name()
     name.resize(std::strlen(name.c_str()));
     t_symbol* suffix;
     int32_t count = 1;
-    return fileformat_suffixesfortype(kiv::file_type("kv@c"), &suffix, &count) == 0 ? name + suffix->name : name;
+    return fileformat_suffixesfortype(collective_type, &suffix, &count) == 0 ? name + suffix->name : name;
 }
 
 t_pathid path_application()

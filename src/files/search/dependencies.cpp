@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 
@@ -55,7 +56,7 @@ t_dependency* dependencylist_adddependency(
     made->name = name;
     made->path = path;
     made->flags = flags;
-    made->is_folder = std::find(wanted.begin(), wanted.end(), kiv::file_type("fold")) != wanted.end();
+    made->is_folder = std::find(wanted.begin(), wanted.end(), folder_type) != wanted.end();
     find_file(*made, wanted);
     auto same = std::find_if(list->dependencies.begin(), list->dependencies.end(),
         [=](auto* d) { return d->name == made->name && d->path == made->path; });

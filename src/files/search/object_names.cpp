@@ -14,6 +14,7 @@
 #include "core/plugins/plugin.h"
 #include "files/formats/collective.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "files/formats/plugin_properties.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -154,7 +155,7 @@ int32_t loader_loadexternal(const char* file_name, t_pathid path, t_symbol* clas
 // A library beside a document, or in a project, serves only patchers, and never takes the place of one of the program's own.
 static bool locate_plugin(char (&name)[name_size], t_pathid& path)
 {
-    constexpr uint32_t plugin[] = { kiv::file_type("iLaF") };
+    constexpr uint32_t plugin[] = { plugin_type };
     FoundFile found;
     bool is_own = collectives_find(name, plugin, found) || locate_own_file(name, plugin, found);
     if (!is_own && working_for())

@@ -12,6 +12,7 @@
 #include "core/plugins/classic.h"
 #include "files/database/database.h"
 #include "files/formats/collective.h"
+#include "files/formats/file_types.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/places.h"
@@ -42,7 +43,6 @@ void folder_changed(void*, t_pathid)
 }
 
 // A folder is found only when this type is asked for; its name is empty then, as the path id says it all.
-constexpr uint32_t folder_type = kiv::file_type("fold");
 bool wants_folders(Types types) { return std::find(types.begin(), types.end(), folder_type) != types.end(); }
 
 bool find_with_types(const std::string& full_name, Types types, FoundFile& found)

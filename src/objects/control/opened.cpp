@@ -11,6 +11,7 @@
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
+#include "files/formats/file_types.h"
 #include "objects/common/assistance.h"
 #include "objects/common/conversions.h"
 #include "objects/objects.h"
@@ -81,7 +82,7 @@ private:
     }
     void open_patcher()
     {
-        constexpr uint32_t types[] { kiv::file_type("kivb"), kiv::file_type("TEXT") };
+        constexpr uint32_t types[] { old_patcher_type, kiv::file_type("TEXT") };
         char name[2048];
         t_pathid path = 0;
         uint32_t type = 0;

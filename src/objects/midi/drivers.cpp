@@ -14,6 +14,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/thread_state.h"
 #include "core/plugins/plugin.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "objects/midi/midi_system.h"
 #include "patcher/model/patcher.h"
@@ -22,8 +23,6 @@
 #include "system/system.h"
 
 namespace {
-
-constexpr uint32_t plugin_type = kiv::file_type("iLaF");
 
 bool answers(t_object* x, t_symbol* selector) { return is_object(x) && zgetfn(x, selector); }
 

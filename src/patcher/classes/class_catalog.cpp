@@ -11,6 +11,7 @@
 #include "core/classes/class_names.h"
 #include "core/containers/dictionary.h"
 #include "core/text/lower_case.h"
+#include "files/formats/file_types.h"
 #include "files/search/object_names.h"
 #include "files/search/search_path.h"
 #include "patcher/classes/object_data.h"
@@ -34,7 +35,7 @@ t_symbol* ClassCatalog::digest_of(t_symbol* name)
 
 static ClassCatalog::Names gather_names(t_symbol* name_space)
 {
-    constexpr uint32_t types[] { kiv::file_type("iLaF"), kiv::file_type("JSON"), kiv::file_type("kivb") };
+    constexpr uint32_t types[] { plugin_type, kiv::file_type("JSON"), old_patcher_type };
     auto names = class_names_in_namespace(name_space);
     names.insert(names.end(), { sym::p, sym::patcher });
     if (name_space == sym::box) {

@@ -8,6 +8,7 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "files/paths/folder_walk.h"
 #include "files/search/search_path.h"
 
@@ -74,8 +75,7 @@ void scan(t_pathid folder, t_symbol* class_name, const FolderStep* above)
         if (t_pathid inner = entry.is_folder ? folder_on_walk(folder, entry.name) : t_pathid(0); inner != 0)
             scan(inner, gensym(entry.name.c_str()), &step);
         else if (class_name && std::ranges::count(document_types, entry.type))
-            add_prototype(
-                class_name, { prototype_nameoffile(entry.name), entry.name, folder, entry.type == kiv::file_type("kivb") });
+            add_prototype(class_name, { prototype_nameoffile(entry.name), entry.name, folder, entry.type == old_patcher_type });
     }
 }
 

@@ -10,6 +10,7 @@
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "patcher/document/references.h"
 #include "patcher/document/to_hub.h"
 #include "patcherview/editing/clipboard.h"
@@ -196,7 +197,7 @@ void t_jpatchercontroller::paste_file_at(t_symbol* name, t_pt point)
         auto* text = binbuf_new();
         auto read = [&] {
             OldPatcherRules rules;
-            return binbuf_read(text, file, path, type == kiv::file_type("kivb")) == 0;
+            return binbuf_read(text, file, path, type == old_patcher_type) == 0;
         };
         if (read())
             paste_old_text(text, true, at_point);

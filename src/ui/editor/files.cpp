@@ -18,6 +18,7 @@
 #include "core/object/object_range.h"
 #include "core/text/charset.h"
 #include "files/formats/file_formats.h"
+#include "files/formats/file_types.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
@@ -201,9 +202,9 @@ static void open_old_patcher(const char* name, t_pathid path)
 
 void jed_openfile(const char* name, t_pathid path) noexcept
 {
-    constexpr uint32_t types[] = { file_type("kivb"), file_type("TEXT"), file_type("DwiX") };
+    constexpr uint32_t types[] = { old_patcher_type, file_type("TEXT"), code_patcher_type };
     t_fileinfo info {};
-    if (path_extendedfileinfo(name, path, &info, types, std::size(types), 0) == 0 && info.type == file_type("kivb"))
+    if (path_extendedfileinfo(name, path, &info, types, std::size(types), 0) == 0 && info.type == old_patcher_type)
         return open_old_patcher(name, path);
     constexpr int64_t largest = int64_t(1) << 28;      // the editor needs several times as much
     std::string bytes;
