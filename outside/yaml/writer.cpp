@@ -1,5 +1,4 @@
 #include <kiv/atomarray.h>
-#include <kiv/string.h>
 #include <yaml.h>
 
 #include <charconv>

@@ -3,7 +3,6 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/attribute.h>
 #include <kiv/console.h>
-#include <kiv/queue.h>
 #include <kiv/window.h>
 
 #include <cstdio>

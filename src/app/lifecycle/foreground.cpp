@@ -6,7 +6,6 @@
 
 #include "app/services/to_shown.h"
 #include "app/services/to_window.h"
-#include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "graphics/drawing/display.h"
 #include "system/events/event_context.h"

@@ -1,7 +1,6 @@
 #include "app/loading/device_file.h"
 
 #include <kiv/filedialog.h>
-#include <kiv/memory.h>
 #include <kiv/post.h>
 
 #include <cstring>

@@ -1,7 +1,6 @@
 #include "app/menus/menubar.h"
 
 #include <kiv/translation.h>
-#include <kiv/window.h>
 
 #include <algorithm>
 #include <numeric>

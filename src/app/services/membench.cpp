@@ -4,7 +4,6 @@
 #include <kiv/memory.h>
 #include <kiv/post.h>
 #include <kiv/scheduler.h>
-#include <kiv/systime.h>
 #include <kiv/thread.h>
 #include <kiv/util.h>
 

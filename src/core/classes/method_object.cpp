@@ -4,7 +4,6 @@
 #include <kiv/box.h>
 
 #include "core/atoms/known_symbols.h"
-#include "core/base/post.h"
 #include "core/classes/class.h"
 #include "core/object/extra.h"
 

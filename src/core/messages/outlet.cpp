@@ -1,7 +1,6 @@
 // Sending messages through outlets.
 #include "core/messages/outlet.h"
 
-#include <kiv/memory.h>
 #include <kiv/post.h>
 #include <kiv/thrown.h>
 

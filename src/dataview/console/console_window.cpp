@@ -8,7 +8,6 @@
 #include <kiv/patcherview.h>
 #include <kiv/post.h>
 #include <kiv/preferences.h>
-#include <kiv/translation.h>
 #include <kiv/util.h>
 
 #include <cstring>

@@ -4,7 +4,6 @@
 
 #include <kiv/post.h>
 #include <kiv/queue.h>
-#include <kiv/translation.h>
 
 #include "app/kiv/kiv_messages.h"
 #include "app/services/tool_patcher.h"

@@ -22,7 +22,6 @@
 #include "docs/project_files/own_folders.h"
 #include "docs/projects/devices.h"
 #include "docs/projects/opening.h"
-#include "docs/projects/organizing.h"
 #include "docs/projects/project.h"
 #include "files/formats/file_types.h"
 #include "files/paths/directory.h"

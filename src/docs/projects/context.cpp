@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/messages/stack_guard.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/project_around.h"

@@ -9,7 +9,6 @@
 #include <kiv/memory.h>
 #include <kiv/translation.h>
 
-#include <type_traits>
 #include <utility>
 
 #include "core/atoms/atom.h"

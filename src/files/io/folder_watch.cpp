@@ -18,7 +18,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/hooks.h"
 #include "files/io/file_watcher.h"
 #include "files/paths/names.h"
 #include "system/events/later.h"

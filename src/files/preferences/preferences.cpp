@@ -3,7 +3,6 @@
 #include <kiv/box.h>
 #include <kiv/convenience.h>
 #include <kiv/post.h>
-#include <kiv/translation.h>
 #include <kiv/util.h>
 
 #include <sys/stat.h>

@@ -10,7 +10,6 @@
 #include "core/attributes/access.h"
 #include "core/classes/class.h"
 #include "core/messages/outlet.h"
-#include "core/text/translation.h"
 #include "patcher/box/box.h"
 #include "patcher/model/layers.h"
 #include "system/desktop/box_color.h"

@@ -5,7 +5,6 @@
 #include <kiv/convenience.h>
 #include <kiv/post.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 

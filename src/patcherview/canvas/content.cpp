@@ -1,7 +1,6 @@
 #include "patcherview/canvas/content.h"
 
 #include "core/atoms/known_symbols.h"
-#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas.h"
 #include "patcherview/gestures/mouse.h"

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 #include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas_event.h"

@@ -7,7 +7,6 @@
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/messages/watched_call.h"
-#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/components/box_clue.h"

@@ -4,7 +4,6 @@
 
 #include <cmath>
 
-#include "core/atoms/known_symbols.h"
 #include "core/messages/message_stack.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/companions/companions.h"

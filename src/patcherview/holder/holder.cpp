@@ -4,7 +4,6 @@
 
 #include "app/services/to_window.h"
 #include "core/atoms/known_symbols.h"
-#include "core/object/object_range.h"
 #include "graphics/drawing/convert.h"
 #include "patcherview/holder/click_screen.h"
 #include "patcherview/patcherview.h"

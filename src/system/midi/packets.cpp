@@ -12,7 +12,6 @@
 #include "system/midi/midi.h"
 #include "system/names/relay.h"
 #include "system/scheduler/scheduler.h"
-#include "system/system.h"
 
 static constexpr const char* relay_names[] = {
     "##stdin_notein##",

@@ -3,7 +3,6 @@
 #include <kiv/patcherview.h>
 #include <kiv/screen.h>
 
-#include "core/atoms/known_symbols.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "graphics/images/surface.h"

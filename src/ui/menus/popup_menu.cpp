@@ -4,7 +4,6 @@
 #include <kiv/patcherview.h>
 
 #include "app/lifecycle/waiting.h"
-#include "core/atoms/known_symbols.h"
 #include "graphics/drawing/context.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"

@@ -4,7 +4,6 @@
 #include <kiv/deferred.h>
 #include <kiv/linklist.h>
 #include <kiv/thread.h>
-#include <kiv/translation.h>
 #include <kiv/uibox.h>
 
 #include "app/services/tool_patcher.h"
