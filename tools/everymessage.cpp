@@ -61,8 +61,9 @@ const t_messlist* user_message(t_object* x, const std::string& name)
     return entry && entry->types[0] != ATOM_CANT ? entry : nullptr;
 }
 
-// Hears what the box answers, and counts it while a message is being sent and afterwards.
-std::atomic<bool> is_sending = false;
+// Hears what the box answers, and counts it while a message is being sent and afterwards. What a clock of the box's own answers on
+// another thread meanwhile comes afterwards, too.
+thread_local bool is_sending = false;
 std::atomic<int> answers_at_once = 0, answers_later = 0;
 
 class Listener : public kiv::Object {
