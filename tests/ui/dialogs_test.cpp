@@ -111,6 +111,7 @@ private:
             if (std::exchange(is_pressed, true))
                 return press_button(*dialog, key);
             keep_picture(*dialog, picture);
+            expect_whole_texts(*dialog);
             pressed = dialog;
             dialog->getPeer()->handleKeyPress(key);
         }
@@ -124,6 +125,15 @@ private:
                     return button->triggerClick();
                 press_button(*child, key);
             }
+        }
+
+        static void expect_whole_texts(const juce::Component& dialog)
+        {
+            for (auto* child : dialog.getChildren())
+                if (auto* editor = dynamic_cast<juce::TextEditor*>(child); editor && editor->isMultiLine()) {
+                    auto text = editor->getText().trimEnd();
+                    EXPECT_LE(editor->getTextBounds({ 0, text.length() }).getBounds().getBottom(), editor->getHeight()) << text;
+                }
         }
 
         static void keep_picture(juce::Component& dialog, const char* name)
@@ -155,6 +165,19 @@ TEST_F(Displayed, AlertsTakeTheUsersAnswer)
     EXPECT_EQ(advise("Go on?"), 3);
     press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-cancel-first.png");
     EXPECT_EQ(advise_explain("Close it?", nullptr, "Cancel", "Close", nullptr), 1);
+}
+
+// How wide an alert is depends on its question, and so does where the lines of its explanation break.
+TEST_F(Displayed, AlertsExplainThemselvesToTheLastLine)
+{
+    for (int length = 10; length < 30; ++length) {
+        auto question = "Close " + std::string(length, 'n') + ".kivpat and lose its changes?";
+        press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-long.png");
+        advise_explain(question.c_str(),
+            "Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it there, under a name that ends in "
+            ".kivpat.",
+            "Show Text", "Close", "Cancel");
+    }
 }
 
 TEST_F(Displayed, TextsAreKeptUntilTheNextIsConfirmed)

@@ -45,8 +45,9 @@ int32_t answer_of_closing(const Alert& alert)
 int32_t ask(const Alert& alert)
 {
     juce::AlertWindow window("Kiv", text_of(alert.message), juce::MessageBoxIconType::NoIcon, window_below_dialog());
+    constexpr const char* spare_line = "\n ";      // the text may break into one line more than its height was measured for
     if (is_given(alert.explanation))
-        window.addTextBlock(text_of(alert.explanation));
+        window.addTextBlock(text_of(alert.explanation) + spare_line);
     int32_t closed = answer_of_closing(alert);
     for (int i = 0; i < 3; ++i)
         if (is_given(alert.captions[i]))
