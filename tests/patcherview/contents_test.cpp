@@ -316,6 +316,28 @@ TEST_F(Contents, OfANameAreGivenByEachSongOnce)
     path_setdefault(0);
 }
 
+// Whoever saves the first song then saves what the second one has brought.
+TEST_F(Contents, EmbeddedInOneSongAreNotReplacedByAnotherWithoutAWarning)
+{
+    auto song = [&](const char* name, const char* tempo) {
+        files.write(name,
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "dict contents.versions @embed 1", )"
+            R"("data": {"tempo": )"
+                + std::string(tempo) + "}}}]}}");
+    };
+    song("first.kivpat", "100");
+    song("second.kivpat", "90");
+    std::vector<void*> songs;
+    for (auto& [name, warnings] : { std::pair("first.kivpat", 0), { "first.kivpat", 0 }, { "second.kivpat", 1 } }) {
+        posted();
+        songs.push_back(fileload(name, files.path("")));
+        EXPECT_EQ(posted().size(), warnings) << name;
+    }
+    for (auto* song : songs)
+        object_free(song);
+    path_setdefault(0);
+}
+
 // Its loadbang fills the menu, and sets the level, the coll and whatever hears the abstraction.
 TEST_F(Contents, OutliveTheStartOfAnAbstraction)
 {

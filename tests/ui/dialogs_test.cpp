@@ -174,7 +174,8 @@ TEST_F(Displayed, AlertsExplainThemselvesToTheLastLine)
         auto question = "Close " + std::string(length, 'n') + ".kivpat and lose its changes?";
         press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-long.png");
         advise_explain(question.c_str(),
-            "Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it there, under a name that ends in "
+            "Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it there, under a name that "
+            "ends in "
             ".kivpat.",
             "Show Text", "Close", "Cancel");
     }

@@ -40,10 +40,20 @@ void t_dict::begin(kiv::Atoms arguments)
     m_file = leading.size() > 1 ? atom_getsym(&leading[1]) : sym::empty;
     if ((!entries && leading.size() < 2) || !brings_entries())
         return;
+    bool replaces_embedded = is_embedded_elsewhere();
     if (entries)
         replace_entries(entries);
-    else
-        read(m_file);
+    else if (read(m_file) != 0)
+        return;
+    if (replaces_embedded)
+        object_warn(this, "%s: what this box brings replaces what another one of the name has embedded", name()->name);
+}
+
+// Whether there is something under the name that another box keeps in its document, maybe in that of another song.
+bool t_dict::is_embedded_elsewhere()
+{
+    auto is_embedded_by = [this](t_dict* x) { return x != this && object_attr_getchar(x, sym::embed); };
+    return dictionary_getentrycount(reference().get()) > 0 && std::ranges::any_of(namesakes.all(name()), is_embedded_by);
 }
 
 // A copy brings nothing over what is stored under the name. It reads no file either when others have emptied that, or it was empty itself.

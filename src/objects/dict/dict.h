@@ -87,6 +87,7 @@ protected:
 private:
     void take(OwnedDictionary d, t_symbol* new_name);
     bool brings_entries();
+    bool is_embedded_elsewhere();
     void replace_entries(t_dictionary* d);
     std::string place_of_file();
     bool take_text(const std::string& text, char* reason);
