@@ -175,8 +175,7 @@ TEST_F(Displayed, AlertsExplainThemselvesToTheLastLine)
         press_later(juce::KeyPress(juce::KeyPress::escapeKey), "alert-long.png");
         advise_explain(question.c_str(),
             "Patchers can't be saved, but their text can. \"Show Text\" opens it in a window: save it there, under a name that "
-            "ends in "
-            ".kivpat.",
+            "ends in .kivpat.",
             "Show Text", "Close", "Cancel");
     }
 }
