@@ -333,6 +333,15 @@ TEST_F(Contents, EmbeddedInOneSongAreNotReplacedByAnotherWithoutAWarning)
         songs.push_back(fileload(name, files.path("")));
         EXPECT_EQ(posted().size(), warnings) << name;
     }
+
+    // A box that gets another text replaces its own.
+    files.write("100.json", R"({"tempo": 100})");
+    files.write("90.json", R"({"tempo": 90})");
+    auto text = "dict contents.alone " + files.name;
+    auto* alone = object_box(text + "/100.json @embed 1");
+    type(alone, (text + "/90.json @embed 1").c_str());
+    EXPECT_EQ(ask(alone, "get tempo"), "[1] tempo 90");
+    EXPECT_EQ(posted(), std::vector<std::string> {});
     for (auto* song : songs)
         object_free(song);
     path_setdefault(0);

@@ -19,6 +19,7 @@
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "objects/dict/dict.h"
+#include "patcher/model/patcher.h"
 
 // ---- life --------------------------------------------------------------------------------------------------------
 void t_dict::begin(kiv::Atoms arguments)
@@ -46,13 +47,14 @@ void t_dict::begin(kiv::Atoms arguments)
     else if (read(m_file) != 0)
         return;
     if (replaces_embedded)
-        object_warn(this, "%s: what this box brings replaces what another one of the name has embedded", name()->name);
+        object_warn(this, "%s: what this box brings replaces what another document has embedded", name()->name);
 }
 
-// Whether there is something under the name that another box keeps in its document, maybe in that of another song.
+// Whether there is something under the name that another open document keeps.
 bool t_dict::is_embedded_elsewhere()
 {
-    auto is_embedded_by = [this](t_dict* x) { return x != this && object_attr_getchar(x, sym::embed); };
+    auto is_embedded_by = [own = top_patcher_of(this)](
+                              t_dict* x) { return object_attr_getchar(x, sym::embed) && top_patcher_of(x) != own; };
     return dictionary_getentrycount(reference().get()) > 0 && std::ranges::any_of(namesakes.all(name()), is_embedded_by);
 }
 
