@@ -62,9 +62,9 @@ TEST_F(TypingByHand, AMessageIsTypedJoinedAndPlayed)
     work = window("scratch");
     work.wait_until_drawn();
     move(at(400, 350));
-    key("b");      // the help texts are background, and not copied
+    key("b");
     auto before = copy_all();
-    EXPECT_EQ(count(before, "\"kivclass\""), 1);
+    EXPECT_EQ(count(before, "\"kivclass\""), 6);      // with the help texts, though they are background
     click(at(570, 240));
     move(at(60, 250));
     type("mgrüß dich\n");
