@@ -1,6 +1,8 @@
 // Playing a patcher under a window manager: pointer, keys, windows and the clipboard reach the program.
 #include <algorithm>
+#include <chrono>
 #include <sstream>
+#include <thread>
 #include <utility>
 
 #include "desktop/desktop.h"
@@ -175,6 +177,22 @@ TEST_F(Playing, ALongMenuOpensWithTheChosenItemUnderThePointer)
         click(shown.at(60, 235));
         EXPECT_EQ(program.wait_for_line("item"), "item" + chosen + " ");
     }
+
+    // The press that opens it chooses only when the pointer has moved meanwhile.
+    auto hold = [&] {
+        move(shown.at(60, 235));
+        press();
+        popup(300).wait_until_drawn();
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));      // a menu takes no shorter press
+    };
+    hold();
+    release();
+    click(shown.at(60, 255));
+    EXPECT_EQ(program.wait_for_line("item"), "item41 ");
+    hold();
+    drag_to(shown.at(60, 275));
+    release();
+    EXPECT_EQ(program.wait_for_line("item"), "item43 ");
 }
 
 TEST_F(Playing, ACtrlClickPlaysABoxOfAnUnlockedPatcher)

@@ -14,7 +14,32 @@ int KivLookAndFeel::getMenuWindowFlags()
     return juce::ComponentPeer::windowHasDropShadow | juce::ComponentPeer::windowIsSemiTransparent;
 }
 
-void KivLookAndFeel::preparePopupMenuWindow(juce::Component& window) { heed_navigation_keys(window); }
+namespace {
+
+// Lies on a menu around the pointer while the press that has opened it is held, and chooses nothing there: only a press that has moved
+// away chooses. All events go to what was pressed until then, so the first one that comes here is after the press.
+struct PressedPlace : juce::Component {
+    void mouseEnter(const juce::MouseEvent&) override
+    {
+        auto* menu = getParentComponent();
+        menu->removeChildComponent(this);
+        auto* item = menu->getComponentAt(getBounds().getCentre());
+        if (auto* handler = item ? item->getAccessibilityHandler() : nullptr)
+            handler->getActions().invoke(juce::AccessibilityActionType::focus);      // JUCE would light it only after a while
+    }
+};
+
+}
+
+void KivLookAndFeel::preparePopupMenuWindow(juce::Component& window)
+{
+    static auto& place = *new PressedPlace;
+    heed_navigation_keys(window);
+    if (juce::ModifierKeys::currentModifiers.isAnyMouseButtonDown()) {
+        window.addAndMakeVisible(place);
+        place.setBounds(juce::Rectangle<int>(7, 7).withCentre(window.getMouseXYRelative()));
+    }
+}
 
 void KivLookAndFeel::drawPopupMenuBackground(Graphics& g, int width, int height)
 {
