@@ -58,6 +58,7 @@ public:
             .raw<&AttributeBox::assist>("assist")
             .raw<&AttributeBox::press>("mousedown")
             .raw<&AttributeBox::drag>("mousedragdelta")
+            .raw<&AttributeBox::release>("mouseup")
             .raw<&AttributeBox::type>("key")
             .raw<&AttributeBox::is_typing>("typing")
             .raw<&AttributeBox::lose_focus>("focuslost")
@@ -165,6 +166,7 @@ private:
     // ---- editing ----------------------------------------------------------------------------------------------------
 
     t_word is_typing() const { return m_typed.is_open(); }
+    static bool is_number(Editor kind) { return kind == WHOLE || kind == FLOAT; }
     bool can_be_set() const { return object_attr_usercanset(holder(), m_name); }
 
     void press(t_object* view, t_pt, int32_t)
@@ -172,7 +174,8 @@ private:
         if (!can_be_set())
             return;
         auto kind = editor();
-        if (kind == WHOLE || kind == FLOAT)
+        m_typed.press();
+        if (is_number(kind))
             m_dragged = object_attr_getfloat(holder(), m_name);
         if (kind == SWITCH)
             send_whole(object_attr_getlong(holder(), m_name) == 0);
@@ -200,15 +203,25 @@ private:
     void drag(void*, t_pt way, int32_t)
     {
         auto kind = editor();
-        if (way.y == 0 || (kind != WHOLE && kind != FLOAT) || !can_be_set())
+        if (!is_number(kind) || !can_be_set())
             return;
-        m_typed.close();
-        m_dragged = std::clamp(m_dragged - way.y * (kind == WHOLE ? 1 : 0.01), -2e9, 2e9);
+        double pixels = m_typed.drag(way.y);
+        if (pixels == 0)
+            return;
+        m_dragged = std::clamp(m_dragged - pixels * (kind == WHOLE ? 1 : 0.01), -2e9, 2e9);
         if (kind == WHOLE)
             send_whole(int32_t(m_dragged));
         else
             send({ { ATOM_FLOAT, { .f = float(m_dragged) } } });
         jbox_redraw(this);
+    }
+
+    // A drag that has come back to where it began is a click, too.
+    void release(void*, t_pt, int32_t)
+    {
+        auto kind = editor();
+        if (is_number(kind) && can_be_set() && m_typed.is_click() && !m_typed.is_open())
+            begin_typing(kind);
     }
 
     void begin_typing(Editor kind)

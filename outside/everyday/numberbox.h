@@ -74,7 +74,7 @@ private:
     void press(void*, t_pt place, int32_t)
     {
         this->want_focus();
-        m_was_dragged = false;
+        m_typed.press();
         m_dragged = m_value;
         m_step = 1;
         if constexpr (!is_whole) {
@@ -89,11 +89,10 @@ private:
     }
     void drag(void*, t_pt way, int32_t modifiers)
     {
-        if (way.y == 0)
+        double pixels = m_typed.drag(way.y);
+        if (pixels == 0)
             return;
-        m_was_dragged = true;
-        m_typed.close();
-        m_dragged -= way.y * m_step * (modifiers & MODIFIER_SHIFT ? 0.1 : 1);
+        m_dragged -= pixels * m_step * (modifiers & MODIFIER_SHIFT ? 0.1 : 1);
         if constexpr (is_whole) {
             if (auto value = nearest(m_dragged); value != m_value)
                 take(value);
@@ -108,7 +107,7 @@ private:
 
     // ---- the keys ---------------------------------------------------------------------------------------------------
 
-    bool hears_keys() const { return m_has_focus && !m_was_dragged; }
+    bool hears_keys() const { return m_has_focus && m_typed.is_click(); }
 
     // Only a value that has a name can be typed with letters.
     bool begins_value(int32_t character)
@@ -124,7 +123,7 @@ private:
 
     int32_t type(void*, int32_t, int32_t modifiers, int32_t character)
     {
-        if (!m_was_dragged && !m_typed.is_open() && !TypedText::is_shortcut(modifiers) && begins_value(character))
+        if (m_typed.is_click() && !m_typed.is_open() && !TypedText::is_shortcut(modifiers) && begins_value(character))
             m_typed.begin();
         auto result = m_typed.take(modifiers, character);
         if (result != TypedText::PASSED_ON)
@@ -203,6 +202,5 @@ private:
     double m_dragged = 0;      // includes the fraction of a step
     double m_step = 1;
     TypedText m_typed;
-    bool m_was_dragged = false;      // and hears no keys until it is clicked
     bool m_has_focus = false;
 };

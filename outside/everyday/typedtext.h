@@ -1,11 +1,12 @@
 // What is being typed into a box that has no text field: it is entered with Return or Tab, and dropped with Escape. Shortcuts and
-// function keys go on to whoever they are for.
+// function keys go on to whoever they are for. A press that ends about where it began is a click, after which the box is typed into.
 #pragma once
 
 #include <kiv/charset.h>
 #include <kiv/memory.h>
 #include <kiv/screen.h>
 
+#include <cmath>
 #include <string>
 #include <utility>
 
@@ -24,6 +25,18 @@ public:
     bool is_open() const { return m_is_open; }
     bool is_untouched() const { return m_is_untouched; }
     const std::string& text() const { return m_text; }
+
+    void press() { m_way = 0; }
+    bool is_click() const { return std::abs(m_way) <= 3; }
+    // The way that the box's value follows. While something is typed a slip changes nothing; a real drag drops the text, and counts whole.
+    double drag(double way)
+    {
+        m_way += way;
+        if (!m_is_open)
+            return way;
+        m_is_open = is_click();
+        return m_is_open ? 0 : m_way;
+    }
 
     static bool is_shortcut(int32_t modifiers) { return modifiers & (MODIFIER_COMMAND | MODIFIER_ALT); }
 
@@ -65,6 +78,7 @@ private:
     }
 
     std::string m_text;
+    double m_way = 0;      // that the last press has gone down, in pixels
     bool m_is_open = false;
     bool m_is_untouched = false;
 };

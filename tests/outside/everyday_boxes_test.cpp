@@ -154,7 +154,8 @@ TEST_F(EverydayBoxes, FollowTheMouse)
     EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
 }
 
-// "<" is the Backspace key, "\x10" a function key, and "!" a drag. What a box leaves to others stands in the last column.
+// "<" is the Backspace key, "\x10" a function key, "!" a drag, and "~" a click that slips. What a box leaves to others stands in the last
+// column.
 TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
 {
     constexpr struct {
@@ -168,7 +169,10 @@ TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
         { "number", "12abc\r7\x1b\r-\r5<\r", "", "\r" },
         { "flonum", "1,25\r,5\t+2.\r", "[0] 1.25; [0] 0.5; [0] 2.", "" },
         { "flonum", "1.2.3\r1,5 s\r", "", "" },
-        { "flonum", "3! b7\r", "[0] -1.", " b7\r" },
+        { "flonum", "3! b7\r", "[0] -10.", " b7\r" },
+        { "flonum", "!7~2\r", "[0] -10.; [0] -13.; [0] 2.", "7" },
+        { "number", "~70\r", "[0] -3; [0] 70", "" },
+        { "number", "7~0\r", "[0] 70", "" },
     };
     for (auto& c : cases) {
         Box box(make(c.box));
@@ -176,13 +180,35 @@ TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
         touch(box.x, "mousedown", 20, 5);
         for (const char* key = c.typed; *key; ++key) {
             int32_t character = *key == '<' ? 8 : *key;
-            if (*key == '!')
-                touch(box.x, "mousedragdelta", 0, 1);
-            else if (!object_method(box.x, sym::key, nullptr, 0, 0, character))
+            if (*key == '~')
+                touch(box.x, "mousedown", 20, 5);
+            if (*key == '!' || *key == '~') {
+                touch(box.x, "mousedragdelta", 0, *key == '!' ? 10 : 3);
+            } else if (!object_method(box.x, sym::key, nullptr, 0, 0, character)) {
                 passed_on += *key;
+            }
         }
         EXPECT_EQ(box.heard(), c.heard) << c.box << ' ' << c.typed;
         EXPECT_EQ(passed_on, c.passed_on) << c.box << ' ' << c.typed;
+    }
+}
+
+TEST_F(EverydayBoxes, AClickThatSlipsOpensTheTextOfAnAttributeBox)
+{
+    auto *tab = make("tab"), *typed = make("attrui @attr rounded");
+    jpatcher_connectboxes(
+        reinterpret_cast<t_jbox*>(typed), reinterpret_cast<t_jpatcher*>(patcher), 0, reinterpret_cast<t_jbox*>(tab), 0, -1, 0);
+    for (auto [ways, dragged, entered] :
+        { std::tuple(std::vector { -2, -1 }, 5.0, 7.0), { { -4, -6 }, 5.1, 5.1 }, { { -9, 8 }, 5.01, 7.0 } }) {
+        object_attr_setfloat(tab, gensym("rounded"), 5);
+        touch(typed, "mousedown", 200, 5);
+        for (int way : ways)
+            touch(typed, "mousedragdelta", 0, way);
+        touch(typed, "mouseup", 200, 5);
+        EXPECT_FLOAT_EQ(object_attr_getfloat(tab, gensym("rounded")), dragged);
+        for (char key : { '7', '\r' })
+            EXPECT_EQ(object_method(typed, sym::key, nullptr, 0, 0, int32_t(key)) != 0, entered == 7);
+        EXPECT_FLOAT_EQ(object_attr_getfloat(tab, gensym("rounded")), entered);
     }
 }
 
