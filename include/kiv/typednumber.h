@@ -15,16 +15,26 @@
 
 namespace kiv {
 
-// The number that a whole word is: an integer, as 64.0 is one, unless it has decimals or is too large.
-inline std::optional<t_atom> typed_number(std::string word)
+// The number that a whole text is: an integer, as 64.0 is one, unless it has decimals or is too large. Behind it may stand the unit in
+// which it is counted, in small or capital letters, or a thousand of these.
+inline std::optional<t_atom> typed_number(std::string text, std::string_view unit = {})
 {
-    std::ranges::replace(word, ',', '.');
-    const char *start = word.data() + (word.size() > 1 && word[0] == '+' && word[1] != '-'), *end = word.data() + word.size();
+    size_t digits = text.find_last_of("0123456789.,") + 1;
+    auto written = text.substr(std::min(text.find_first_not_of(" \t", digits), text.size()));
+    auto is = [&](std::string_view name) {
+        return std::ranges::equal(written, name, [](char a, char b) { return (a | 0x20) == (b | 0x20); });
+    };
+    if (is(unit))
+        text.resize(digits);
+    else if ((unit == "Hz" && is("kHz")) || (unit == "ms" && is("s")))
+        text.replace(digits, text.npos, "e3");
+    std::ranges::replace(text, ',', '.');
+    const char *start = text.data() + (text.size() > 1 && text[0] == '+' && text[1] != '-'), *end = text.data() + text.size();
     auto is_read = [&](std::from_chars_result result) { return result.ec == std::errc() && result.ptr == end; };
-    uint32_t digits = 0;
+    uint32_t bits = 0;
     double real = 0;
-    if (word.starts_with("0x") && is_read(std::from_chars(start + 2, end, digits, 16)))
-        return t_atom { ATOM_LONG, { .l = int32_t(digits) } };
+    if (text.starts_with("0x") && is_read(std::from_chars(start + 2, end, bits, 16)))
+        return t_atom { ATOM_LONG, { .l = int32_t(bits) } };
     if (!is_read(std::from_chars(start, end, real)) || !std::isfinite(float(real)))
         return std::nullopt;
     if (real == std::trunc(real) && std::abs(real) < 2147483648.0)
@@ -32,19 +42,34 @@ inline std::optional<t_atom> typed_number(std::string word)
     return t_atom { ATOM_FLOAT, { .f = float(real) } };
 }
 
-// The numbers of a text with blanks between them. None when there is anything else in it.
-inline std::vector<t_atom> typed_numbers(std::string_view text)
+// The numbers of a text with blanks between them, each with its unit or without. None when there is anything else in it.
+inline std::vector<t_atom> typed_numbers(std::string_view text, std::string_view unit = {})
 {
-    constexpr std::string_view blanks = " \t\r\n";
+    constexpr std::string_view blanks = " \t\r\n", beginnings = "0123456789+-.,";
     std::vector<t_atom> numbers;
-    for (size_t start = 0, end; (start = text.find_first_not_of(blanks, start)) != text.npos; start = end) {
-        end = std::min(text.find_first_of(blanks, start), text.size());
-        auto number = typed_number(std::string(text.substr(start, end - start)));
+    for (size_t start = text.find_first_not_of(blanks), next = start; start != text.npos; start = next) {
+        size_t end = 0;
+        do {
+            end = std::min(text.find_first_of(blanks, next), text.size());
+            next = text.find_first_not_of(blanks, end);
+        } while (next != text.npos && beginnings.find(text[next]) == text.npos);
+        auto number = typed_number(std::string(text.substr(start, end - start)), unit);
         if (!number)
             return {};
         numbers.push_back(*number);
     }
     return numbers;
+}
+
+// The unit in which an attribute is counted: its own attribute "unit", or what its label has in brackets at the end.
+inline std::string unit_of(void* attribute)
+{
+    if (auto* unit = object_attr_getsym(attribute, sym::unit); unit && *unit->name)
+        return unit->name;
+    auto* label = object_attr_getsym(attribute, sym::label);
+    std::string text = label ? label->name : "";
+    size_t start = text.rfind('(') + 1;
+    return start && text.ends_with(')') ? text.substr(start, text.size() - 1 - start) : "";
 }
 
 // Whether a word could be no value of the attribute. Where its type doesn't tell, its own attribute "numeric" does.

@@ -251,7 +251,7 @@ private:
             send({ { ATOM_SYMBOL, { .s = gensym(text.c_str()) } } });
         else if (!kiv::takes_only_numbers(attribute()))
             send(received([&](int32_t* count, t_atom** atoms) { atom_setparse(count, atoms, text.c_str()); }));
-        else if (auto numbers = kiv::typed_numbers(text); !numbers.empty())
+        else if (auto numbers = kiv::typed_numbers(text, kiv::unit_of(attribute())); !numbers.empty())
             send(numbers);
     }
 

@@ -253,6 +253,7 @@ TEST_F(Inspector, NoWordTakesThePlaceOfANumber)
         { "abc", "10. 20. 80. 40.", "12." },
         { "-", "10. 20. 80. 40.", "12." },
         { "", "10. 20. 80. 40.", "12." },
+        { "14 PT", "10. 20. 80. 40.", "14." },
     };
     for (auto& c : cases) {
         inspect({ add("@kivclass toggle @patching_rect 10. 20. 80. 40. @fontsize 12.") });
@@ -267,7 +268,7 @@ TEST_F(Inspector, NoWordTakesThePlaceOfANumber)
     }
     inspect({ add("@kivclass newobj @text test.timed") });
     for (auto [typed, shown] : { std::pair("250", "250."), { "1,25", "1.25" }, { "12abc", "1.25" }, { "9n", "1.25" },
-             { "", "1.25" }, { "0:0:1", "1000." }, { "1 2 x", "1000." } })
+             { "", "1.25" }, { "300 ms", "300." }, { "0.5s", "500." }, { "0:0:1", "1000." }, { "1 2 x", "1000." } })
         EXPECT_EQ(type("interval", typed), shown) << typed;
 
     auto* message = add("@kivclass message @text hello @patching_rect 10. 20. 80. 22.");

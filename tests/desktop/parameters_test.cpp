@@ -28,7 +28,7 @@ TEST_F(Parameters, TheWindowEditsAndFollowsTheBoxes)
     Area value_cell { frequency_value.x, frequency_value.y, 80, 16 };
     double_click(table.at(325, 55));
     key("ctrl+a");
-    type("100 600\n");
+    type("100 Hz 0.6khz\n");
     table.wait_until_drawn();
     auto before = picture(value_cell);
     drag(in_patcher(130, 60), in_patcher(305, 60));
@@ -38,6 +38,13 @@ TEST_F(Parameters, TheWindowEditsAndFollowsTheBoxes)
     key("ctrl+c");
     EXPECT_EQ(clipboard(), "600.");
     key("Escape");
+    double_click(table.at(980, 73));
+    key("ctrl+a");
+    type("5 kg\n");
+    double_click(table.at(980, 73));
+    key("ctrl+a");
+    type("700 ms\n");
+    program.wait_for_line("700.");
 
     table.set_area({ 80, 120, 1060, 250 });
     table.close();

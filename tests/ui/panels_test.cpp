@@ -184,8 +184,8 @@ TEST_F(Fonts, AChoiceCountsWhenItDiffersFromTheTargets)
     CommonFont common;
     FontDialog dialog([&] { return common; });
     using Case = std::tuple<std::optional<double>, const char*, float>;
-    for (auto [size, typed, expected] :
-        { Case { 14, "14.04", 0 }, { 14, "14.06", 14.06f }, { {}, "14", 14 }, { 12, "-3", 0 }, { 12, "big", 0 } }) {
+    for (auto [size, typed, expected] : { Case { 14, "14.04", 0 }, { 14, "14.06", 14.06f }, { {}, "14", 14 }, { 12, "-3", 0 },
+             { 12, "20 pt", 20 }, { 12, "20 px", 0 }, { 12, "big", 0 } }) {
         object_attr_setfloat(sym::kiv->thing, sym::fontpanelfontsize, 0);
         common.size = size;
         dialog.sizes.chosen(typed);

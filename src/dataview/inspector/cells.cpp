@@ -127,8 +127,10 @@ void get_value(X*, t_symbol* column, Row* row, int32_t* count, t_atom* value)
 void get_units(X*, t_symbol* column, Row* row, char* text)
 {
     *text = 0;
-    if (column == sym::value)
-        to_inspected::getunitstext(row->first(), row->name, text);
+    if (column != sym::value)
+        return;
+    std::snprintf(text, to_client::unit_size, "%s", kiv::unit_of(row->attribute()).c_str());
+    to_inspected::getunitstext(row->first(), row->name, text);
 }
 
 void set_units(X*, t_symbol* column, Row* row, t_symbol* unit)
@@ -309,7 +311,7 @@ void add_cell_messages(kiv::Class<t_inspector>& c)
     c.on<get_text>(to_client::getcelltext)
         .on<get_text_length>(to_client::getcelltextlength)
         .on<get_value>(to_client::getcellvalue)
-        .raw<get_units>("getcellunits")
+        .on<get_units>(to_client::getcellunits)
         .raw<set_units>("setcellunits")
         .on<get_unit_choices>(to_client::getcellunitsyms)
         .on<get_menu>(to_client::getcellmenu)

@@ -18,6 +18,8 @@ inline constexpr Message<void(t_symbol* column, void* row, int32_t* length)> get
 inline constexpr Message<void(t_symbol* column, void* row, int32_t* count, t_atom* value)> getcellvalue { sym::getcellvalue };
 inline constexpr Message<void(t_symbol* column, void* row, int32_t* count, t_atom* items, char** enabled, int32_t* ticked)>
     getcellmenu { sym::getcellmenu };
+inline constexpr Message<void(t_symbol* column, void* row, char* text)> getcellunits { sym::getcellunits };      // of unit_size
+inline constexpr int32_t unit_size = 256;
 inline constexpr Message<void(t_symbol* column, void* row, int32_t* count, t_atom** units)> getcellunitsyms {
     sym::getcellunitsyms
 };

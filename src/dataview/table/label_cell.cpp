@@ -53,9 +53,9 @@ struct RefusedCharacters : juce::TextEditor::InputFilter {
 };
 
 // A time is a number, some of them, or one text such as "4n" or "1:30". A text that is none gives no atoms.
-std::vector<t_atom> typed_time(const std::string& typed)
+std::vector<t_atom> typed_time(const std::string& typed, const std::string& own_unit)
 {
-    if (auto numbers = kiv::typed_numbers(typed); !numbers.empty())
+    if (auto numbers = kiv::typed_numbers(typed, own_unit); !numbers.empty())
         return numbers;
     double ticks = 0, milliseconds = 0;
     t_symbol* unit = nullptr;
@@ -252,7 +252,9 @@ private:
         t_string* text = nullptr;
         bool is_numeric = takesNumbers();
         if (is_numeric || m_flags & LABEL_UNIT) {
-            atoms = is_numeric ? kiv::typed_numbers(typed) : typed_time(typed);
+            char unit[to_client::unit_size] = "";
+            ask(to_client::getcellunits, unit);
+            atoms = is_numeric ? kiv::typed_numbers(typed, unit) : typed_time(typed, m_unit);
             if (atoms.empty())
                 return refresh();
             if (auto old = value(16); m_flags & LABEL_UNIT && !old.empty())

@@ -156,6 +156,13 @@ std::vector<t_atom> enabled_choices(const P* p, t_symbol* setting)
     return std::vector(UNIT_NATIVE + 1, as_atom(1));
 }
 
+// Whether the numbers of a setting are values of the parameter, and counted in its unit.
+bool is_value_setting(t_symbol* setting)
+{
+    auto* source = class_attr_get(kiv::class_of<P>, setting);
+    return setting == sym::valueof || (source && source->element == Element::ATOM && setting != sym::parameter_enum);
+}
+
 int32_t get_computed_mark(void* x, t_attribute* mark, int32_t* argc, t_atom** argv)
 {
     auto* p = as_forwarding(x)->parameter;
@@ -171,6 +178,8 @@ int32_t get_computed_mark(void* x, t_attribute* mark, int32_t* argc, t_atom** ar
         atoms = { as_atom(has_blob) };
     } else if (mark->name == sym::enumenabled) {
         atoms = enabled_choices(p, name);
+    } else if (mark->name == sym::unit) {
+        atoms = { as_atom(is_value_setting(name) ? gensym(parameter_unit(p).c_str()) : sym::empty) };
     } else if (mark->name != sym::enumvals) {
         atoms = { as_atom(is_numeric_setting(p, name)) };
     } else {
@@ -212,6 +221,7 @@ t_attribute* new_marks(const std::string& name, t_symbol* type, const Descriptio
     else if (about.usual)
         add_mark(a, "default", sym::empty);
     add_computed_mark(a, "numeric");
+    add_computed_mark(a, "unit", sym::symbol);
     if (about.is_disabled)
         add_computed_mark(a, "disabled");
     if (about.is_switch || about.choices)
@@ -266,6 +276,7 @@ t_attribute* marks_of_value()
     add_mark(a, "category", gensym_tr("Parameter"));
     add_flag_marks(a, "invisible -save -default attr_attr_save");
     add_computed_mark(a, "numeric");
+    add_computed_mark(a, "unit", sym::symbol);
     return a;
 }
 
@@ -475,7 +486,7 @@ t_symbol* published_name(t_symbol* name)
 bool is_numeric_setting(const P* p, t_symbol* setting)
 {
     auto* source = class_attr_get(kiv::class_of<P>, setting);
-    if (setting == sym::valueof || (source && source->element == Element::ATOM && setting != sym::parameter_enum))
+    if (is_value_setting(setting))
         return p->is_numeric() && p->type != PARAMETER_ENUM;
     return source && source->element >= Element::CHAR && source->element <= Element::FLOAT64;
 }

@@ -143,6 +143,7 @@ void set_parameter_range(t_param_object* p, double low, double high);
 // ---- units.cpp ------------------------------------------------------------------------------------------------------
 void parameter_value_to_text(t_param_object* p, double linear, char* text);      // of parameter_text_size bytes
 double parameter_text_to_value(t_param_object* p, const char* text);
+std::string parameter_unit(const t_param_object* p);      // what stands behind a small number, as "ms"
 
 // ---- box_setup.cpp and tester.cpp -----------------------------------------------------------------------------------
 void set_parameter_hooks();

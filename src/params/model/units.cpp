@@ -101,6 +101,13 @@ std::string with_custom_units(const std::string& text, t_symbol* units, double v
     return wanted.argc > 0 ? filled : text + ' ' + units->name;
 }
 
+std::string text_with_units(const t_param_object* p, double value)
+{
+    auto text = styled_text(p, value);
+    auto* units = p->units.load();
+    return p->unitstyle == UNIT_CUSTOM && units != sym::empty ? with_custom_units(text, units, value) : text;
+}
+
 // ---- reading --------------------------------------------------------------------------------------------------------
 
 std::string upper_case(std::string text)
@@ -214,14 +221,17 @@ void parameter_value_to_text(t_param_object* p, double linear, char* text)
     } else if (effective_style(p) == UNIT_NATIVE && p->type != PARAMETER_ENUM) {
         complain_of_style(p);
     } else {
-        double value = p->range().curved(linear);
-        auto made = styled_text(p, value);
-        if (auto* units = p->units.load(); p->unitstyle == UNIT_CUSTOM && units != sym::empty)
-            made = with_custom_units(made, units, value);
+        auto made = text_with_units(p, p->range().curved(linear));
         if (made.size() >= parameter_text_size)
             made.resize(whole_characters(made.c_str(), parameter_text_size - 1));
         std::strcpy(text, made.c_str());
     }
+}
+
+std::string parameter_unit(const t_param_object* p)
+{
+    auto one = text_with_units(p, 1);
+    return one.substr(std::min(one.find_first_not_of(' ', one.find_last_of("0123456789") + 1), one.size()));
 }
 
 double parameter_text_to_value(t_param_object* p, const char* text)

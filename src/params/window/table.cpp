@@ -5,8 +5,10 @@
 #include <kiv/patcherview.h>
 #include <kiv/post.h>
 #include <kiv/translation.h>
+#include <kiv/typednumber.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <limits>
 #include <utility>
 
@@ -61,6 +63,10 @@ private:
     // ---- the data view's questions
     void get_text_color(t_symbol* column, P* p, t_jrgba* color);
     void get_component(t_symbol* column, P* p, int32_t* kind, int32_t* flags);
+    void get_unit(t_symbol* column, P* p, char* text)
+    {
+        std::snprintf(text, to_client::unit_size, "%s", kiv::unit_of(object_attr_get(p->valueof_attr, column)).c_str());
+    }
     bool is_editable(t_symbol* column, P* p) { return is_cell_editable(p, column); }
     t_object* row_object(P* p) { return p; }
     void select_row(P* p) { reveal(p, false); }
@@ -243,6 +249,7 @@ void ParameterTable::set_up()
     c.attribute<&T::brgba, jgraphics_attr_setrgba>("brgba").about({ .default_value = "1. 1. 1. 1.", .marks = "paint" });
     c.attribute<&T::frgba, jgraphics_attr_setrgba>("frgba").about({ .default_value = "0.95 0.95 0.95 1.", .marks = "paint" });
     c.raw<&T::notify>("notify")
+        .on<&T::get_unit>(to_client::getcellunits)
         .on<&T::is_editable>(to_client::getcelleditable)
         .raw<&T::get_text_color>("getcelltextcolor")
         .on<&T::row_object>(to_client::getrowobject)

@@ -219,7 +219,7 @@ void FontDialog::chooseSize(const juce::String& text)
 {
     constexpr double least_change = 0.05;
     EventScope scope(EventScope::MOUSE, *this);
-    auto typed = kiv::typed_number(text.toStdString());
+    auto typed = kiv::typed_number(text.toStdString(), "pt");
     double size = std::min(typed ? double(atom_getfloat(&*typed)) : 0, largest_font_size);
     auto common = m_font_of_targets().size;
     if (size > 0 && !(common && std::abs(size - *common) <= least_change))
