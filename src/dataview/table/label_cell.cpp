@@ -197,6 +197,8 @@ public:
         if (!m_isDragging || e.y == m_lastY)
             return;
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
+        if (has_display() && e.source.hasMovedSignificantlySincePressed())      // or a double click that slips would be none
+            e.source.enableUnboundedMouseMovement(true);
         double distance = std::exchange(m_lastY, e.y) - e.y;
         auto atoms = m_flags & LABEL_DRAGS_INT ? atoms_of(int32_t(m_dragged + distance)) : atoms_of(m_dragged + distance / 100);
         if (!sendValue(atoms))
@@ -347,8 +349,6 @@ private:
         m_isDragging = true;
         m_lastY = e.y;
         readDragged();
-        if (has_display())
-            e.source.enableUnboundedMouseMovement(true);
     }
 
     // ---- the button
