@@ -1,7 +1,9 @@
 // A box's parameter: its settings, its values and their texts.
 #include <gtest/gtest.h>
+#include <kiv/typednumber.h>
 
 #include <cmath>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -256,6 +258,23 @@ TEST_F(Parameter, ValuesAreWrittenAndReadInTheirUnitStyle)
     auto* menu = add("umenu @items SINE Sine Saw");
     EXPECT_EQ(std::vector({ value_of(menu, "Sine"), value_of(menu, "sine"), value_of(menu, "Noise") }),
         std::vector({ 1.0, 0.0, -1.0 }));
+}
+
+TEST_F(Parameter, SettingsAreTypedWithTheirOwnUnit)
+{
+    load_everyday_class("sprintf");
+    auto* box = add("flonum", "@parameter_units \"%ld bpm\"");
+    using Case = std::tuple<int32_t, const char*, const char*, const char*>;
+    for (auto [style, setting, typed, read] :
+        { Case { 3, "initial", "500 Hz", "500" }, { 3, "initial", "2khz", "2000" }, { 3, "initial", "2 s", "" },
+            { 2, "initial", "1,5 S", "1500" }, { 4, "initial", "-3dB", "-3" }, { 5, "initial", "50 %", "50" },
+            { 1, "initial", "50 %", "" }, { 9, "initial", "120 bpm", "120" }, { 2, "range", "10 ms 2.5s", "10 2500" },
+            { 2, "range", "10 ms x", "" }, { 3, "speedlim", "5 ms", "5" }, { 3, "speedlim", "5 Hz", "" } }) {
+        object_attr_setlong(box, gensym("_parameter_unitstyle"), style);
+        auto* attribute = object_attr_get(box, gensym((std::string("_parameter_") + setting).c_str()));
+        EXPECT_EQ(atoms_text(kiv::typed_numbers(typed, kiv::unit_of(attribute))), read)
+            << style << ' ' << setting << ' ' << typed;
+    }
 }
 
 TEST_F(Parameter, TheBoxPublishesTheSettingsThatItsTypeNeeds)
