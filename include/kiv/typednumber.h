@@ -15,26 +15,26 @@
 
 namespace kiv {
 
-// The number that a whole text is: an integer, as 64.0 is one, unless it has decimals or is too large. Behind it may stand the unit in
-// which it is counted, in small or capital letters, or a thousand of these.
-inline std::optional<t_atom> typed_number(std::string text, std::string_view unit = {})
+// The number that a whole word is: an integer, as 64.0 is one, unless it has decimals or is too large. Behind it may stand the unit in
+// which it is counted, or a thousand of these, in small or capital letters.
+inline std::optional<t_atom> typed_number(std::string word, std::string_view unit = {})
 {
-    size_t digits = text.find_last_of("0123456789.,") + 1;
-    auto written = text.substr(std::min(text.find_first_not_of(" \t", digits), text.size()));
+    size_t length = word.find_last_of("0123456789.,") + 1;
+    auto written = word.substr(std::min(word.find_first_not_of(" \t", length), word.size()));
     auto is = [&](std::string_view name) {
         return std::ranges::equal(written, name, [](char a, char b) { return (a | 0x20) == (b | 0x20); });
     };
     if (is(unit))
-        text.resize(digits);
+        word.resize(length);
     else if ((unit == "Hz" && is("kHz")) || (unit == "ms" && is("s")))
-        text.replace(digits, text.npos, "e3");
-    std::ranges::replace(text, ',', '.');
-    const char *start = text.data() + (text.size() > 1 && text[0] == '+' && text[1] != '-'), *end = text.data() + text.size();
+        word.replace(length, word.npos, "e3");
+    std::ranges::replace(word, ',', '.');
+    const char *start = word.data() + (word.size() > 1 && word[0] == '+' && word[1] != '-'), *end = word.data() + word.size();
     auto is_read = [&](std::from_chars_result result) { return result.ec == std::errc() && result.ptr == end; };
-    uint32_t bits = 0;
+    uint32_t digits = 0;
     double real = 0;
-    if (text.starts_with("0x") && is_read(std::from_chars(start + 2, end, bits, 16)))
-        return t_atom { ATOM_LONG, { .l = int32_t(bits) } };
+    if (word.starts_with("0x") && is_read(std::from_chars(start + 2, end, digits, 16)))
+        return t_atom { ATOM_LONG, { .l = int32_t(digits) } };
     if (!is_read(std::from_chars(start, end, real)) || !std::isfinite(float(real)))
         return std::nullopt;
     if (real == std::trunc(real) && std::abs(real) < 2147483648.0)
@@ -61,15 +61,19 @@ inline std::vector<t_atom> typed_numbers(std::string_view text, std::string_view
     return numbers;
 }
 
-// The unit in which an attribute is counted: its own attribute "unit", or what its label has in brackets at the end.
+// The unit in which an attribute is counted: its own attribute "unit", or what its label has in brackets at the end. Fonts have points.
 inline std::string unit_of(void* attribute)
 {
-    if (auto* unit = object_attr_getsym(attribute, sym::unit); unit && *unit->name)
-        return unit->name;
+    if (!attribute)
+        return {};
+    std::string name = reinterpret_cast<t_symbol*>(object_method(attribute, sym::getname))->name;
+    auto* unit = object_attr_getsym(attribute, sym::unit);
     auto* label = object_attr_getsym(attribute, sym::label);
-    std::string text = label ? label->name : "";
-    size_t start = text.rfind('(') + 1;
-    return start && text.ends_with(')') ? text.substr(start, text.size() - 1 - start) : "";
+    if (name.ends_with("fontsize") || (unit && *unit->name))
+        return name.ends_with("fontsize") ? "pt" : unit->name;
+    name = label ? label->name : "";
+    size_t start = name.rfind('(') + 1;
+    return start && name.ends_with(')') ? name.substr(start, name.size() - 1 - start) : "";
 }
 
 // Whether a word could be no value of the attribute. Where its type doesn't tell, its own attribute "numeric" does.

@@ -364,7 +364,6 @@ static void add_font_attributes(kiv::Members<t_jbox>& c)
             .marks = "jboxattr save paint" });
     c.attribute<get_textcolor, set_textcolor>("textcolor", USUAL, sym::float64)
         .about({ .label = "Text Color", .category = "Color", .style = "rgba", .marks = "jboxattr save paint" });
-    class_attr_addattr_parse(c.get(), sym::fontsize, "unit", sym::symbol, 0, "pt");
     attr_addfilterset_clip(class_attr_get(c.get(), sym::fontsize), 4, 0, 1, 0);
 }
 
