@@ -1,4 +1,5 @@
 // A project's window and its menu, with the real pointer and keys, and a snapshot that travels to another home.
+#include <algorithm>
 #include <filesystem>
 #include <string>
 
@@ -191,6 +192,58 @@ TEST_F(Projects, AskBeforeTheySetFilesAside)
     program.wait_for_line("playing");
     EXPECT_TRUE(has("_DeletedItems/day 1/IMG_0003.jpg") && !has("day 1"));
     EXPECT_EQ(program.home.read("Song/patchers/second.kivpat"), patcher_saying("seconding"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
+// Else somebody believes in a backup that isn't there.
+TEST_F(Projects, TheConsoleComesUpWithWhatCouldNotBeDone)
+{
+    start();
+    window("Song Project").wait_until_drawn();
+    auto is_shown = [] { return std::ranges::count(windows(), "Kiv Runtime", &Window::title) > 0; };
+    auto close_console = [&] {
+        auto console = window("Kiv Runtime");
+        wait_for("the console in front", [&] { return active_window() == console; });
+        console.close();
+        wait_until_gone(console);
+    };
+    auto take_snapshot = [&](const std::string& name) {
+        choose_in_project_menu(window("main"), "t");
+        auto dialog = window("Save As");
+        key("ctrl+a");
+        type(name);
+        key(name.empty() ? "Escape" : "Return");
+        wait_until_gone(dialog);
+    };
+    auto in_the_way = program.home.write("Song/_ConsolidateTemp", "a file");
+    choose_in_project_menu(window("main"), "c");
+    auto question = window("Kiv");
+    key("Return");      // "Leave It"
+    program.wait_for_line("playing");
+    close_console();
+
+    auto project = window("Song Project");
+    project.activate();
+    right_click(project.at(300, menu_bar + header_height + row_height + 10));      // "voice"
+    popup(100);
+    for (auto* name : { "Up", "Up", "Return" })      // "Create Project-Local Version"
+        key(name);
+    close_console();
+    std::filesystem::remove(in_the_way);
+    take_snapshot("/proc/Take.kivzip");
+    close_console();
+
+    take_snapshot("");
+    take_snapshot(program.home.path("Take.kivzip"));
+    choose_in_project_menu(window("main"), "c");
+    program.wait_for_line("playing");
+    window("main").wait_until_drawn();
+    EXPECT_FALSE(is_shown()) << "the user has cancelled, or all went well";
+
+    std::filesystem::create_symlink("/nowhere/disk", program.home.path("Song/disk"));
+    take_snapshot(program.home.path("Part.kivzip"));
+    close_console();
+    EXPECT_FALSE(program.home.read("Part.kivzip").empty());
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -761,7 +761,7 @@ TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)
                 + in_tree("shared/loop.wav stays where it is, as it can't be copied to the folder media (File too large)"),
             "project: "
                 + in_tree("library/big.wav stays where it is, as it can't be copied to the folder media (File too large)"),
-            "project: loop.wav can't be copied to the folder media of the project Song" }));
+            "project: loop.wav can't be copied to the folder media of the project Song (File too large)" }));
 
     // Now there is room, but not for what would be set aside.
     EXPECT_FALSE(x->consolidate(Consolidation::LOCAL));

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "app/lifecycle/event_pump.h"
+#include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/critical.h"
 #include "core/base/thread_state.h"
@@ -131,6 +132,7 @@ private:
     SetAside<t_class*> m_subclass { this_thread.pending_subclass };
     CollectiveLoading m_no_collective { nullptr };
     LoadsSetAside m_loads;
+    OthersAtWork m_others;
     CallsWait m_calls;
     SetAside<bool> m_service { is_in_service };
     SetAside<bool> m_queue { is_in_queue };

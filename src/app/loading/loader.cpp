@@ -13,10 +13,12 @@
 #include <array>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/base/memory.h"
+#include "core/base/thread_state.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
@@ -37,6 +39,7 @@
 #include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/to_document.h"
+#include "system/events/later.h"
 
 namespace {
 
@@ -112,7 +115,8 @@ bool holds_messages(const t_binbuf* text)
         && find_entry(atoms[0].s->thing, atoms[1].s, true);
 }
 
-int32_t errors_of_messages = 0;      // posted while texts ran, which had been opened by then
+int32_t errors_of_others = 0;      // also those that were posted while texts ran, which had been opened by then
+int32_t windows_of_others = 0;
 
 // Nobody writes hundreds of megabytes of messages, but an archive of a few bytes can hold them.
 bool is_too_large(const File& file)
@@ -153,9 +157,9 @@ t_object* run_messages(const File& file, std::span<const t_atom> arguments, bool
     bool is_read = read_old_text(text, file, is_binary);
     if (is_read && !is_documentation && holds_messages(text)) {
         g_kiv_memislow = 0;
-        int32_t errors = errorcount_get();
+        int32_t errors = this_thread.errors;
         made = as_object(binbuf_eval_unlesstable(text, int32_t(arguments.size()), arguments.data()), reading);
-        errors_of_messages += errorcount_get() - errors;
+        errors_of_others += this_thread.errors - errors;
     } else {
         path_setdefault(file.default_folder);
         if (is_read && shows_text && is_binary)
@@ -403,11 +407,12 @@ bool open_file_bytype(const char* name, t_pathid path)
 
 // ---- what people ask for --------------------------------------------------------------------------------------------
 
-static int32_t count_errors() { return errorcount_get() - errors_of_messages; }
+static int32_t count_errors() { return this_thread.errors - errors_of_others; }
+static int32_t count_windows() { return jwind_getcount() - windows_of_others; }
 
 AwaitedDocument::AwaitedDocument()
     : m_errors(count_errors())
-    , m_windows(jwind_getcount())
+    , m_windows(count_windows())
 {
     ++s_count;
 }
@@ -415,8 +420,24 @@ AwaitedDocument::AwaitedDocument()
 AwaitedDocument::~AwaitedDocument()
 {
     --s_count;
-    if (count_errors() != m_errors && jwind_getcount() <= m_windows && has_display())
-        jkivwindow_showfromactivewindow();
+    if (count_errors() == m_errors || count_windows() > m_windows || !has_display())
+        return;
+    jkivwindow_showfromactivewindow();
+    later<jkivwindow_showfromactivewindow>();      // in front of what is opened again
+}
+
+OthersAtWork::OthersAtWork()
+    : m_errors(count_errors())
+    , m_windows(count_windows())
+    , m_awaited(std::exchange(AwaitedDocument::s_count, 0))
+{
+}
+
+OthersAtWork::~OthersAtWork()
+{
+    errors_of_others += count_errors() - m_errors;
+    windows_of_others += count_windows() - m_windows;
+    AwaitedDocument::s_count = m_awaited;
 }
 
 void open_chosen_file(const char* name, t_pathid path)

@@ -16,7 +16,8 @@ inline constexpr uint32_t openable_types[] = { kiv::file_type("JSON"), old_patch
 // A file of a kind that the program does not open goes to the "opened" boxes. False when none of them takes it.
 bool open_file_bytype(const char* name, t_pathid path);
 
-// While this lives, a person waits for a document. If none comes up, and errors were posted, the console shows them.
+// While this lives, a person waits for a document, or for what a command does to files. If no window comes up, and errors were posted, the
+// console shows them.
 class AwaitedDocument {
 public:
     AwaitedDocument();
@@ -26,8 +27,21 @@ public:
     static bool is_any() { return s_count > 0; }
 
 private:
+    friend class OthersAtWork;
     int32_t m_errors, m_windows;      // how many there were
     static inline int32_t s_count = 0;
+};
+
+// While this lives, what is posted, opened and closed has nothing to do with what a person waits for.
+class OthersAtWork {
+public:
+    OthersAtWork();
+    ~OthersAtWork();
+    OthersAtWork(const OthersAtWork&) = delete;
+    OthersAtWork& operator=(const OthersAtWork&) = delete;
+
+private:
+    int32_t m_errors, m_windows, m_awaited;
 };
 
 // Opens a file that a person chose, dropped, or named at a start.

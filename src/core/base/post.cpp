@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/thread_state.h"
 #include "core/hooks.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
@@ -193,6 +194,7 @@ void post_error(void* x, const char* text)
     object_poststring(x, POST_ERROR, own_row, text);
     hooks.hear_error(is_object(x) ? static_cast<t_object*>(x) : nullptr, text);
     ++error_count;
+    ++this_thread.errors;
 }
 
 }

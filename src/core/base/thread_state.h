@@ -21,6 +21,7 @@ struct ThreadState {
     uintptr_t stack_limit;      // how far down the stack a send may run; 0 until the first one has looked
     t_object* overflow_object;
     bool is_overflowing;      // silent until the outermost send has returned
+    int32_t errors;           // how many it has posted
 
     t_object* proxy;                // the proxy through which the present message came
     struct Delivery* delivery;      // of the innermost proxy that is delivering

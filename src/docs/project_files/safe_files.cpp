@@ -147,7 +147,11 @@ PendingCopy::PendingCopy(t_pathid source, const std::string& name, const WorkFol
     m_is_whole = path_copyfile(source, name.c_str(), 0, m_name.c_str()) == 0;
 }
 
-PendingCopy::~PendingCopy() { unlink(m_name.c_str()); }
+PendingCopy::~PendingCopy()
+{
+    if (!m_name.empty())
+        unlink(m_name.c_str());
+}
 
 TargetFolder::TargetFolder(std::string name)
     : m_name(std::move(name))

@@ -2,6 +2,7 @@
 
 #include <kiv/menus.h>
 
+#include "app/loading/loader.h"
 #include "app/menus/menu_dispatch.h"
 #include "app/menus/to_command_target.h"
 #include "core/atoms/known_symbols.h"
@@ -47,6 +48,7 @@ struct ProjectMenu : kiv::Object {
 
     void pass_on(t_symbol* command, kiv::Atoms)
     {
+        AwaitedDocument awaited;
         t_atom unread;
         if (auto* project = front_project())
             object_method_typed(project, command, 0, nullptr, &unread);

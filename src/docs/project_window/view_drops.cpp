@@ -9,6 +9,7 @@
 #include <string>
 #include <utility>
 
+#include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "docs/project_window/to_project_view.h"
 #include "docs/project_window/view_answers.h"
@@ -40,6 +41,7 @@ bool accepts_files(t_project*, Category* category, int32_t index, int32_t count,
 
 bool drop_files(t_project* x, Category* category, int32_t index, int32_t count, t_atom* files)
 {
+    AwaitedDocument awaited;
     bool has_added = false;
     for (auto& file : std::span(files, size_t(std::max(count, 0)))) {
         char name[name_size];

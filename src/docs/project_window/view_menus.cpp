@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "app/loading/loader.h"
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "docs/project_files/lookup.h"
@@ -89,6 +90,7 @@ void choose_for_item(t_project* x, Category* category, int32_t index, int32_t ch
     auto* item = project_itemat(x, category, index);
     if (!item || (item->embedded_patcher && choice != OPEN))
         return;
+    AwaitedDocument awaited;
     switch (choice) {
     case OPEN: open_chosen_item(x, item); return;
     case REVEAL:
@@ -114,6 +116,7 @@ void get_header_menu(t_project*, Category* category, int32_t* count, t_symbol***
 
 void choose_for_header(t_project* x, Category* category, int32_t choice)
 {
+    AwaitedDocument awaited;
     if (is_project_category(category) && choice == ADD_EXISTING)
         x->add_existing_file();
     else if (is_project_category(category) && choice == ADD_NEW)

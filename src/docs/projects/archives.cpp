@@ -14,7 +14,6 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
-#include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "core/text/translation.h"
 #include "docs/project_files/default_folders.h"
@@ -242,7 +241,7 @@ void t_project::take_snapshot()
     if (!name || !is_object(this))      // the project may be closed while the dialog is open
         return;
     if (auto link = is_device ? std::string() : lost_link_in(full_name_in(project_folder(), "")); !link.empty())
-        post_warn("The link %s leads nowhere, so the snapshot lacks what it led to.", link.c_str());
+        error("The link %s leads nowhere, so the snapshot lacks what it led to.", link.c_str());
     remove_unfinished_copies();
     project_removeunfinished();
     SnapshotFolder work;

@@ -2,6 +2,7 @@
 #include "docs/project_files/consolidation.h"
 
 #include <kiv/dialogs.h>
+#include <kiv/post.h>
 #include <kiv/translation.h>
 
 #include <algorithm>
@@ -12,7 +13,6 @@
 #include <vector>
 
 #include "core/atoms/known_symbols.h"
-#include "core/base/post.h"
 #include "core/object/object_range.h"
 #include "core/text/translation.h"
 #include "docs/project_files/safe_files.h"
@@ -33,7 +33,7 @@ void t_project::tell_of_missing(const t_projectitem* known)
         if (item->is_missing && item->is_explicit && item != known)
             names.insert(item->name->name);
     if (!names.empty())
-        post_warn("The project '%s' lists files that can't be found: %s", m_name->name, listed_names(names).c_str());
+        error("The project '%s' lists files that can't be found: %s", m_name->name, listed_names(names).c_str());
 }
 
 ConsolidationPlan t_project::plan_consolidation(Consolidation aim, std::optional<FileNames> may_go)
@@ -79,7 +79,7 @@ bool t_project::carry_out(Consolidation aim, std::optional<FileNames> may_go)
     remove_unfinished_copies();
     auto plan = plan_consolidation(aim, std::move(may_go));
     if (auto* item = plan.missing_patcher())
-        post_warn(
+        error(
             "The patcher %s of the project '%s' can't be found, so files that it may need stay.", item->name->name, m_name->name);
     tell_of_missing(plan.missing_patcher());
     Consolidator consolidator(plan, full_name_in(project_folder(), ""));

@@ -1,6 +1,8 @@
 // Copies of files in a project's category folders. A file of the same name that lies there already goes to "_DeletedItems".
 #include <kiv/post.h>
 
+#include <cerrno>
+#include <cstring>
 #include <string>
 
 #include "core/atoms/known_symbols.h"
@@ -91,7 +93,10 @@ t_pathid t_project::category_folder(const t_projectcategory& category)
     if (is_plain_folder(root + '/' + name))
         return path_newid(root + '/' + name);
     OwnChanges changes(this);
-    return folder_named(make_subfolder(root, name).c_str());
+    auto made = make_subfolder(root, name);
+    if (made.empty())
+        error("project: %s/%s can't be made (%s)", root.c_str(), name.c_str(), std::strerror(errno));
+    return folder_named(made.c_str());
 }
 
 t_pathid t_project::copy_into_category(const t_projectcategory& category, const char* name, t_pathid folder)
@@ -100,7 +105,9 @@ t_pathid t_project::copy_into_category(const t_projectcategory& category, const 
     OwnChanges changes(this);
     if (target != 0 && copy_file(full_name_in(project_folder(), ""), name, folder, TargetFolder(full_name_in(target, ""))))
         return target;
-    error("project: %s can't be copied to the folder %s of the project %s", name, category.folder_name, m_name->name);
+    if (target != 0)
+        error("project: %s can't be copied to the folder %s of the project %s (%s)", name, category.folder_name, m_name->name,
+            std::strerror(errno));
     return 0;
 }
 
@@ -127,9 +134,11 @@ void t_project::switch_scope(t_projectitem* item)
 
 void t_project::make_local_copy(t_projectitem* item)
 {
-    auto file = item->path == embedded_path ? std::nullopt : locate(item);
-    if (!file)
+    if (item->path == embedded_path)
         return;
+    auto file = locate(item);
+    if (!file)
+        return error("unable to locate %s", item->name->name);
     OpenItems open(this);
     t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path);
     if (folder == 0)

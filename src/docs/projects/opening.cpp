@@ -49,6 +49,7 @@ t_object* load_patcher(const FoundFile& file, uint32_t type)
 // The user may refuse. A patcher without a window has nobody to ask. One that has asked is freed only later.
 bool close_patcher(t_object* patcher)
 {
+    OthersAtWork its_end;
     if (is_object(patcher))
         static_cast<t_jpatcher*>(patcher)->close_window();
     if (!has_closed(patcher) && static_cast<t_jpatcher*>(patcher)->window_view_count() == 0)

@@ -40,12 +40,12 @@ bool t_project::may_move_files(bool is_asked_for)
     // Nothing would be needed then. The document may have a misprint, or another name than it says.
     auto is_missing = [this](auto* item) { return !locate(item); };
     if (is_asked_for && std::ranges::all_of(m_items.all(), is_missing)) {
-        post_warn("The project '%s' lists no file that can be found, so its folder stays as it is.", m_name->name);
+        error("The project '%s' lists no file that can be found, so its folder stays as it is.", m_name->name);
         return false;
     }
     const char* kind = shared_folder_kind(folder);
     if (kind && (!std::exchange(m_has_refused_tidying, true) || is_asked_for))
-        post_warn(
+        (is_asked_for ? error : post_warn)(
             "The project '%s' lies in %s, so no files are moved for it. Please give it a folder of its own.", m_name->name, kind);
     return !kind;
 }
@@ -57,7 +57,8 @@ bool t_project::has_lost_link(bool is_asked_for)
     if (std::exchange(m_known_lost_link, link) == link && !is_asked_for)
         return !link.empty();
     if (!link.empty())
-        post_warn("The link %s leads nowhere, so the files of the project '%s' stay where they are.", link.c_str(), m_name->name);
+        (is_asked_for ? error : post_warn)(
+            "The link %s leads nowhere, so the files of the project '%s' stay where they are.", link.c_str(), m_name->name);
     return !link.empty();
 }
 

@@ -37,6 +37,7 @@ namespace {
 
 void reload(t_project* x)
 {
+    AwaitedDocument awaited;
     auto name = project_documentname(x->name());
     t_pathid path = x->path();
     if (!path_fileexists(name.c_str(), path))      // the open one would be lost
