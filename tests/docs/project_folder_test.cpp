@@ -723,18 +723,29 @@ TEST_F(ProjectFolder, TakesAlongAnInstrumentThatComesBackByUndo)
 
 TEST_F(ProjectFolder, GoesOnInAnItemsLocalCopyAndOthersDoNot)
 {
-    write({ { "shared/stimme.kivpat", patcher_needing({}) }, { "Song/main.kivpat", patcher_needing({}, { "stimme" }) },
+    write({ { "shared/stimme.kivpat", patcher_needing({}) },
+        { "Song/main.kivpat", patcher_needing({}, { "stimme", "stimme", "stimme" }) },
         { "Other/main.kivpat", patcher_needing({}, { "stimme" }) } });
     auto* x = open(R"("autoorganize": 0, )" + contents_of({ "*main.kivpat", "~stimme.kivpat" }));
     auto* other = static_cast<t_jpatcher*>(onecopy_fileload("main.kivpat", tree.path("Other")));
-    auto file_of_stimme_in = [](t_object* p) {
-        return static_cast<t_jpatcher*>(object_of(static_cast<t_jpatcher*>(p)->boxes()[0]))->filepath->name;
+    auto stimme_in = [](t_object* p, size_t i = 0) {
+        return static_cast<t_jpatcher*>(object_of(static_cast<t_jpatcher*>(p)->boxes()[i]));
     };
+    auto stimme = [&](size_t i) { return stimme_in(x->find_item("main.kivpat")->open_patcher, i); };
+    auto* elsewhere = gensym(in_tree("Other/main.kivpat").c_str());
+    text_saved_as(stimme(0), stimme(0)->filepath);
+    text_saved_as(stimme(1), stimme(1)->filepath, false);
+    text_saved_as(stimme(2), elsewhere);
     jed_openfile("stimme.kivpat", tree.path("shared"));
     x->make_local_copy(x->find_item("stimme.kivpat"));
     EXPECT_EQ(all_texts()[0]->full_name()->name, in_tree("Song/patchers/stimme.kivpat"));
-    EXPECT_EQ(file_of_stimme_in(x->find_item("main.kivpat")->open_patcher), in_tree("Song/patchers/stimme.kivpat"));
-    EXPECT_EQ(file_of_stimme_in(other), in_tree("shared/stimme.kivpat"));
+    auto* own = gensym(in_tree("Song/patchers/stimme.kivpat").c_str());
+    for (size_t i : { 0, 1, 2 }) {
+        EXPECT_EQ(stimme(i)->filepath, own);
+        EXPECT_EQ(stimme(i)->savefilepath, i == 2 ? elsewhere : own);
+        EXPECT_EQ(has_changed_file(stimme(i)), i == 1) << "the copy has what was typed, too";
+    }
+    EXPECT_EQ(stimme_in(other)->filepath->name, in_tree("shared/stimme.kivpat"));
 }
 
 TEST_F(ProjectFolder, KeepsWhatCannotBeCopiedOrMoved)

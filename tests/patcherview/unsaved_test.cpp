@@ -13,8 +13,10 @@
 #include "patcher/model/project_link.h"
 #include "patcher/model/unsaved.h"
 #include "patcherview/editing/controller.h"
+#include "patcherview/view/patcher_text.h"
 #include "support/file_tree.h"
 #include "support/support.h"
+#include "ui/editor/text_editor.h"
 
 namespace {
 
@@ -124,6 +126,22 @@ TEST_F(Unsaved, IsAlsoWhatSomebodyElseHasSavedOverTheFile)
     EXPECT_FALSE(has_changed_file(song));
     files.write("song.kivpat", "by another program");
     EXPECT_TRUE(has_changed_file(song));
+}
+
+TEST_F(Unsaved, IsAlsoWhatSomebodyHasTypedIntoTheText)
+{
+    show_patcher_text(song);
+    auto* text = all_texts()[0];
+    auto save = [&] { EXPECT_EQ(text->saveto("mine.kivpat", files.path(""), 0), 0); };
+    save();
+    EXPECT_FALSE(has_changed_file(song));
+    object_method(text, gensym("inserttext"), " ", gensym("utf-8"));
+    save();
+    EXPECT_TRUE(has_changed_file(song));
+    text->record().document().undo();
+    save();
+    EXPECT_FALSE(has_changed_file(song));
+    object_free(text);
 }
 
 }

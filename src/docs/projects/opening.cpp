@@ -25,6 +25,7 @@
 #include "objects/control/opened.h"
 #include "patcher/model/patcher.h"
 #include "patcher/model/project_link.h"
+#include "patcher/model/unsaved.h"
 #include "system/events/later.h"
 #include "ui/editor/text_editor.h"
 #include "ui/windows/window_object.h"
@@ -281,7 +282,8 @@ OpenItems::~OpenItems()
             text->follow_file(file->name.c_str(), file->path);
     for (auto& [name, p] : m_patchers)
         if (auto file = file_of(name); file && full_name_in(file->path, file->name) != p->filepath->name)
-            p->set_file(file->name.c_str(), file->path, 0);      // with the date of the copy
+            has_changed_file(p) ? jpatcher_followfile(p, file->name.c_str(), file->path)
+                                : p->set_file(file->name.c_str(), file->path, 0);      // with the date of the copy
 }
 
 std::string listed_names(const std::set<std::string>& names)

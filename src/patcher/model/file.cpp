@@ -14,10 +14,13 @@ void t_jpatcher::set_file(const char* file, int32_t path, int32_t)
         plain.resize(dot);
     name = gensym(plain.c_str());
     vol = path;
+    bool has_own_text = savefilepath != sym::empty && savefilepath == filepath;
     char full_name[2048] = "";
     if (path_topathname(static_cast<t_pathid>(path), filename->name, full_name) == 0)
         filepath = gensym(full_name);
     note_date(this, sym::filepath);
+    if (has_own_text)
+        text_saved_as(this, filepath);
     jpatcher_patchernotify(this, sym::filepath);
     jpatcher_patchernotify(this, sym::title);
 }

@@ -41,9 +41,11 @@ void stored_by_message(t_jpatcher* p)
         jpatcher_dirty_propagate(p);
 }
 
-void text_saved_as(t_jpatcher* p, t_symbol* file)
+void text_saved_as(t_jpatcher* p, t_symbol* file, bool is_as_shown)
 {
     p->savefilepath = file;
+    if (!is_as_shown)
+        return void(dictionary_appendsym(known_dates(p), sym::savefilepath, sym::dirty));      // the date of no file
     note_date(p, sym::savefilepath);
     if (file == p->filepath)
         note_date(p, sym::filepath);

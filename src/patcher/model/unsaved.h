@@ -17,8 +17,9 @@ void note_date(t_jpatcher* p, t_symbol* which);
 bool is_persons_act();      // a click or a key led to what this thread does
 void stored_by_message(t_jpatcher* p);
 
-void text_saved_as(t_jpatcher* p, t_symbol* file);
-bool has_changed_file(t_jpatcher* p);      // the one that its text would replace
+void text_saved_as(
+    t_jpatcher* p, t_symbol* file, bool is_as_shown = true);      // else the file has what somebody typed into the text
+bool has_changed_file(t_jpatcher* p);                             // the one that its text would replace
 
 // The others of its file in the same document that have changes and no window on the screen. Who is asked about its changes is asked about theirs.
 std::vector<t_jpatcher*> changed_without_window(t_jpatcher* p);

@@ -75,7 +75,7 @@ struct PatcherText : kiv::Object {
     {
         if (!patcher)
             return;
-        text_saved_as(patcher, kept_as);
+        text_saved_as(patcher, kept_as, saved == shown);
         if (saved == shown && !is_outdated)
             forget_changes(patcher);
     }
