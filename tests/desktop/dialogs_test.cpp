@@ -88,6 +88,28 @@ TEST_F(Dialogs, ADocumentThatCantBeOpenedBringsUpTheConsole)
     window("Kiv Runtime");
 }
 
+// Else somebody believes that it was written.
+TEST_F(Dialogs, AChosenFileThatCantBeWrittenBringsUpTheConsole)
+{
+    program.open(program.home.write("song.kivpat", R"({"patcher": {"boxes": [
+        {"box": {"kivclass": "message", "id": "m", "text": "write", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "preset", "id": "p", "patching_rect": [20, 60, 80, 40]}}],
+        "lines": [{"patchline": {"source": ["m", 0], "destination": ["p", 0]}}]}})"));
+    auto song = window("song");
+    song.wait_until_drawn();
+    auto write_to = [&](const std::string& file) {
+        click(song.at(60, 24 + 31));
+        window("Save As");
+        type(file + "\n");
+    };
+    write_to(program.home.path("mine.json"));
+    wait_for("the file", [&] { return !program.home.read("mine.json").empty(); });
+    settle();
+    EXPECT_FALSE(find_window("Kiv Runtime"));
+    write_to("/proc/mine.json");
+    window("Kiv Runtime");
+}
+
 TEST_F(Dialogs, ASearchedWordIsReplacedOnlyByTypingInTheText)
 {
     key("ctrl+f");

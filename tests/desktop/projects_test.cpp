@@ -1,5 +1,4 @@
 // A project's window and its menu, with the real pointer and keys, and a snapshot that travels to another home.
-#include <algorithm>
 #include <filesystem>
 #include <string>
 
@@ -200,7 +199,6 @@ TEST_F(Projects, TheConsoleComesUpWithWhatCouldNotBeDone)
 {
     start();
     window("Song Project").wait_until_drawn();
-    auto is_shown = [] { return std::ranges::count(windows(), "Kiv Runtime", &Window::title) > 0; };
     auto close_console = [&] {
         auto console = window("Kiv Runtime");
         wait_for("the console in front", [&] { return active_window() == console; });
@@ -237,8 +235,8 @@ TEST_F(Projects, TheConsoleComesUpWithWhatCouldNotBeDone)
     take_snapshot(program.home.path("Take.kivzip"));
     choose_in_project_menu(window("main"), "c");
     program.wait_for_line("playing");
-    window("main").wait_until_drawn();
-    EXPECT_FALSE(is_shown()) << "the user has cancelled, or all went well";
+    settle();
+    EXPECT_FALSE(find_window("Kiv Runtime")) << "the user has cancelled, or all went well";
 
     std::filesystem::create_symlink("/nowhere/disk", program.home.path("Song/disk"));
     take_snapshot(program.home.path("Part.kivzip"));

@@ -437,7 +437,7 @@ OthersAtWork::~OthersAtWork()
 {
     errors_of_others += count_errors() - m_errors;
     windows_of_others += count_windows() - m_windows;
-    AwaitedDocument::s_count = m_awaited;
+    AwaitedDocument::s_count += m_awaited;
 }
 
 void open_chosen_file(const char* name, t_pathid path)

@@ -2,13 +2,17 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 #include <kiv/translation.h>
 
+#include <optional>
+
 #include "app/lifecycle/waiting.h"
+#include "app/loading/loader.h"
 #include "files/formats/file_formats.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "system/events/later.h"
 #include "ui/dialogs/dialogs.h"
 
 namespace {
@@ -131,6 +135,14 @@ bool can_be_saved(const juce::File& file)
     return false;
 }
 
+// The user hears why the file isn't written that he has just chosen: whoever asked writes it before anything else happens.
+void await_file()
+{
+    static auto& awaited = *new std::optional<AwaitedDocument>;
+    awaited.emplace();
+    later<[] { awaited.reset(); }>();
+}
+
 bool ask_for_file(const FileQuestion& question, std::string& choice)
 {
     display_init();
@@ -153,6 +165,8 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
         chosen = browser.getSelectedFile(0);
     } while (saves && !can_be_saved(chosen));
     choice = chosen.getFullPathName().toStdString();
+    if (saves)
+        await_file();
     return true;
 }
 
