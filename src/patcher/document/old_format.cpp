@@ -49,12 +49,6 @@ t_jpatcher* ended_patcher;      // has ended, and no box holds it yet
 t_jpatcher* made_patcher;       // the text's top patcher
 t_pathid folder_of_text;        // beside whose file that patcher finds its files; 0 for none
 
-// The patcher to which a text adds, if it does, and how many boxes that had before.
-struct Addition {
-    t_jpatcher* patcher = nullptr;
-    int32_t others = 0;
-} addition;
-
 // What the numbers after a box's place mean.
 enum Size { LINE, SQUARE, AREA };      // width and font size; one size; width and height
 
@@ -111,8 +105,10 @@ static void* begin_patcher(int32_t left, int32_t top, int32_t right, int32_t bot
         if (!is_given)
             p->vol = folder_of_text;
     }
-    if (!is_given)
+    if (!is_given) {
         object_obex_storeflags(p, sym::hash_P, sym::hash_P->thing, OBJPTR_KEEP);      // until it is made
+        p->new_boxes.emplace();
+    }
     open_patchers.push_back({ p, sym::hash_P->thing, !is_given });
     sym::hash_P->thing = p;
     return p;
@@ -133,6 +129,7 @@ static t_object* end_patcher(t_jpatcher* p)
     if (is_new) {
         object_obex_storeflags(p, sym::hash_P, nullptr, OBJPTR_KEEP);
         p->fileversion = 1;
+        p->new_boxes.reset();
         loadbang_queueobject(p);
     }
     sym::hash_P->thing = is_object(around) ? around : nullptr;
@@ -246,25 +243,24 @@ static void add_hidden(t_jpatcher* p, t_symbol*, int32_t argc, t_atom* argv)
     p->creates_hidden = outer;
 }
 
-// A text names and connects its own boxes only.
-static int32_t boxes_of_text(t_jpatcher* p) { return p->box_count() - (p == addition.patcher ? addition.others : 0); }
+// A text names and connects its own boxes only, and a message that somebody types any.
+static t_jbox* numbered_box(t_jpatcher* p, int32_t index)
+{
+    if (texts == 0 || !p->new_boxes) {
+        auto boxes = p->boxes();
+        return size_t(index) < boxes.size() ? boxes[size_t(index)] : nullptr;
+    }
+    auto place = p->new_boxes->size() - 1 - size_t(index);
+    return place < p->new_boxes->size() ? (*p->new_boxes)[place] : nullptr;
+}
 
 static void name_newest_box(t_jpatcher* p, t_symbol* name)
 {
-    if (boxes_of_text(p) > 0)
-        object_attr_setsym(p->first_box(), sym::varname, name);
+    if (auto* b = numbered_box(p, 0))
+        object_attr_setsym(b, sym::varname, name);
 }
 
 // ---- cords ----------------------------------------------------------------------------------------------------------
-
-// Cords come one after another: the boxes are only listed anew when others have been made since.
-static t_jbox* numbered_box(t_jpatcher* p, int32_t index)
-{
-    static std::vector<t_jbox*> boxes;
-    if (boxes.empty() || boxes.front() != p->first_box() || int32_t(boxes.size()) != p->box_count())
-        boxes = p->boxes();
-    return index >= 0 && index < boxes_of_text(p) && is_object(boxes[size_t(index)]) ? boxes[size_t(index)] : nullptr;
-}
 
 bool connect_in_old_form(t_jpatcher* p, kiv::Atoms atoms)
 {
@@ -385,13 +381,15 @@ int32_t jpatcher_evalbinbuf(t_jpatcher* p, t_binbuf* text, int32_t is_whole) noe
         open_patchers.push_back({ p, p, false });
     auto* font = p->default_fontname;
     float font_size = p->default_fontsize;
-    auto outer = std::exchange(addition, { p, p->box_count() });
+    auto outer = std::exchange(p->new_boxes, std::vector<t_jbox*>());
     if (!binbuf_is_table(text))
         send_pasted_text(text->atoms, p);
-    addition = outer;
     if (is_object(p)) {
         p->default_fontname = font;
         p->default_fontsize = font_size;
+        if (outer)
+            outer->insert(outer->end(), p->new_boxes->begin(), p->new_boxes->end());
+        p->new_boxes = std::move(outer);
     }
     return 0;
 }
