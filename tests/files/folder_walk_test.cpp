@@ -39,11 +39,13 @@ TEST(FolderWalks, StayAmongTheFilesThatWereGiven)
     for (auto* folder : { "/pack/open", "/pool" })
         fs::permissions(tree.name + folder, open_to_all);
     const std::pair<const char*, std::string> links[] = { { "all", "/" }, { "above", tree.name }, { "user", tree.name + "/home" },
-        { "programs", "/proc/self" }, { "disk", tree.name + "/disk" }, { "pool", tree.name + "/pool" } };
+        { "programs", "/proc/self" }, { "temporary", "/tmp" }, { "variable", "/var" }, { "kept", "/var/tmp" },
+        { "disk", tree.name + "/disk" }, { "pool", tree.name + "/pool" } };
     for (auto& [name, target] : links)
         fs::create_directory_symlink(target, tree.name + "/pack/kicks/" + name);
 
-    const std::pair<const char*, Names> cases[] = { { "pack", { "kick.txt", "group.txt", "far.txt" } },
+    const std::pair<const char*, Names> cases[] = { { "pack",
+                                                        { "kick.txt", "group.txt", "anybodys.txt", "far.txt", "pooled.txt" } },
         { "pool", { "pooled.txt" } }, { "home", { "own.txt" } } };
     for (auto& [folder, expected] : cases) {
         Names by_steps, by_index;

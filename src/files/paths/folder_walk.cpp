@@ -26,22 +26,14 @@ t_pathid folder_on_walk(t_pathid folder, const std::string& name)
     return path_newid(full_name_in(folder, name), FolderUse::SEARCHED);
 }
 
-bool is_open_to_all(const std::string& folder)
-{
-    constexpr mode_t open_to_all = S_ISVTX | S_IWOTH;
-    struct stat status;
-    return stat(folder.c_str(), &status) == 0 && (status.st_mode & open_to_all) == open_to_all;
-}
-
-bool may_walk_into(const std::string& folder, bool began_open_to_all)
+bool may_walk_into(const std::string& folder)
 {
     struct stat status;
-    if (lstat(folder.c_str(), &status) == 0 && S_ISLNK(status.st_mode)) {
-        auto target = real_name(folder);
-        if (target == "/" || is_in_folder(target, real_name(home_folder())) || is_in_folder("/proc", target))
-            return false;
-    }
-    return began_open_to_all || !is_open_to_all(folder);
+    if (lstat(folder.c_str(), &status) != 0 || !S_ISLNK(status.st_mode))
+        return true;
+    auto target = real_name(folder);
+    auto holds = [&](const std::string& other) { return is_in_folder(target, real_name(other)); };
+    return target != "/" && !holds(home_folder()) && !holds("/tmp") && !holds("/var/tmp") && !is_in_folder("/proc", target);
 }
 
 FolderStep::FolderStep(t_pathid folder, const FolderStep* above)
@@ -49,8 +41,7 @@ FolderStep::FolderStep(t_pathid folder, const FolderStep* above)
 {
     struct stat status;
     auto* entry = path_indexlookup(folder);
-    m_began_open_to_all = above ? above->m_began_open_to_all : entry && is_open_to_all(entry->name);
-    if (!entry || stat(entry->name.c_str(), &status) != 0 || (above && !may_walk_into(entry->name, m_began_open_to_all)))
+    if (!entry || stat(entry->name.c_str(), &status) != 0 || (above && !may_walk_into(entry->name)))
         return;
     m_identity = { status.st_dev, status.st_ino };
     int depth = 1;

@@ -1,6 +1,6 @@
 // For whoever goes through a folder and all folders in it. Links can form a circle, so each folder is entered once on a way down. A
-// stranger's folder may lead anywhere: no link is followed to the home folder, to one that holds it, or into /proc, and no walk enters a
-// folder where everybody may put files, such as /tmp, unless it began in one.
+// stranger's folder may lead anywhere: no link is followed to the home folder, /tmp or /var/tmp, to a folder that holds one of these, or into
+// /proc.
 #pragma once
 
 #include <kiv/path.h>
@@ -19,8 +19,7 @@ std::vector<FolderEntry> entries_of_folder(t_pathid folder);      // as path_fol
 t_pathid folder_on_walk(
     t_pathid folder, const std::string& name);      // the folder of this name in it; 0 when no id is left for a search
 
-bool is_open_to_all(const std::string& folder);      // everybody may put files there
-bool may_walk_into(const std::string& folder, bool began_open_to_all);
+bool may_walk_into(const std::string& folder);      // false for a link that leads too far
 
 // One step on the way down, which lives on the stack while its folder is gone through.
 class FolderStep {
@@ -35,6 +34,5 @@ public:
 private:
     const FolderStep* m_above;
     std::pair<uint64_t, uint64_t> m_identity {};      // the device, and the folder's number on it
-    bool m_began_open_to_all;
     bool m_may_enter = false;
 };

@@ -37,8 +37,7 @@ struct FileIndex::Folder {
     bool with_subfolders;
     FolderWatch watch = nullptr;
     uint32_t seen_renewals = 0;
-    bool is_asked_for = false;           // added by name, not found as a subfolder
-    bool began_open_to_all = false;      // as is the folder that was added, in whose tree it lies
+    bool is_asked_for = false;      // added by name, not found as a subfolder
     bool is_readable = false;
     bool has_new_names = false;       // which may be new subfolders
     bool may_hold_first = false;      // it lies directly in an added folder
@@ -131,7 +130,6 @@ std::unique_ptr<FileIndex::Folder> FileIndex::open(const PathEntry* entry, bool 
     if (m_places.contains({ status.st_dev, status.st_ino }))
         return nullptr;
     std::unique_ptr<Folder> folder(new Folder { entry, with_subfolders });
-    folder->began_open_to_all = parent ? parent->began_open_to_all : is_open_to_all(entry->name);
     folder->may_hold_first = m_order.is_first && parent && parent->is_asked_for;
     if (!read(*folder))
         return nullptr;
@@ -173,7 +171,7 @@ size_t FileIndex::add_subfolders(size_t place)
     for (auto& name : names) {
         if (*parent.room == 0)
             break;
-        if (!may_walk_into(prefix + name, parent.began_open_to_all))
+        if (!may_walk_into(prefix + name))
             continue;
         t_pathid id = path_newid(prefix + name, FolderUse::SEARCHED);
         if (id == 0 || m_by_id.contains(id))
