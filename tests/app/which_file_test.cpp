@@ -481,7 +481,12 @@ TEST_F(WhichFile, IsSavedAsItWasNamed)
     object_attr_setsym(b, sym::url, gensym(file("one/pages/next.html").c_str()));
     expect_saved(file("one/pages/next.html"), file("one/pages/next.html"));
 
-    // One that is chosen has the shortest name that leads to it.
+    // One that is chosen has the shortest name that leads to it, and is a change of the document.
+    auto is_change = [&](auto act) {
+        jpatcher_set_dirty(b->patcher, 0);
+        act();
+        return b->patcher->dirty != 0;
+    };
     static std::string chosen;
     auto usual = std::exchange(file_hooks.ask_for_file, [](const FileQuestion&, std::string& choice) {
         choice = chosen;
@@ -490,13 +495,16 @@ TEST_F(WhichFile, IsSavedAsItWasNamed)
     for (auto [name, saved] : { std::pair("one/start 1.html", std::string("start 1.html")),
              { "one/pages/next.html", "pages/next.html" }, { "elsewhere/start 1.html", file("elsewhere/start 1.html") } }) {
         chosen = tree.name + "/" + name;
-        tell(b, "readfile", sym::empty);
+        EXPECT_TRUE(is_change([&] { tell(b, "readfile", sym::empty); }));
         expect_saved(file(name), saved);
         t_atom dropped { .type = ATOM_SYMBOL, .s = gensym(chosen.c_str()) };
         object_attr_setsym(b, sym::url, sym::empty);
-        to_box::dropfiles(b, nullptr, t_pt {}, 1, &dropped);
+        EXPECT_TRUE(is_change([&] { to_box::dropfiles(b, nullptr, t_pt {}, 1, &dropped); }));
         expect_saved(file(name), saved);
     }
+    EXPECT_FALSE(is_change([&] { tell(b, "readfile", gensym("start 1.html")); }));
+    b->patcher->ishelpfile = 1;      // it is there to be tried
+    EXPECT_FALSE(is_change([&] { tell(b, "readfile", sym::empty); }));
     file_hooks.ask_for_file = usual;
 }
 

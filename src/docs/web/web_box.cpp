@@ -23,6 +23,7 @@
 #include "objects/common/assistance.h"
 #include "patcher/box/to_box.h"
 #include "patcher/box/to_drag_target.h"
+#include "patcher/model/unsaved.h"
 #include "patcherview/view/to_web_box.h"
 
 // The setter of a flag that has an effect on the views.
@@ -97,12 +98,20 @@ void t_jweb::open_file(t_symbol* name)
     if (name == sym::empty) {
         t_pathid path = 0;
         uint32_t type = 0;
-        if (open_dialog(chosen, &path, &type, nullptr, 0) != 0 || path_topotentialname(path, chosen, full_name, 0) != 0)
-            return;
-        name = shortest_name(full_name);
-    }
-    if (path_tofileurl(name->name, address) == 0)
+        if (open_dialog(chosen, &path, &type, nullptr, 0) == 0 && path_topotentialname(path, chosen, full_name, 0) == 0)
+            open_chosen(full_name);
+    } else if (path_tofileurl(name->name, address) == 0) {
         navigate(named_from(name->name, address).empty() ? gensym(address) : name);
+    }
+}
+
+// Whoever closes the document is asked about a page that he has chosen or dropped.
+void t_jweb::open_chosen(const std::string& full_name)
+{
+    auto* before = m_url;
+    open_file(shortest_name(full_name));
+    if (m_url != before)
+        changed_by_person(patcher);
 }
 
 template<WebHistory::Direction direction> void t_jweb::step()
@@ -220,7 +229,7 @@ bool t_jweb::take_files(t_object*, t_pt, int32_t count, t_atom* atoms)
 {
     if (count != 1 || atoms->type != ATOM_SYMBOL)
         return false;
-    open_file(shortest_name(atoms->s->name));
+    open_chosen(atoms->s->name);
     return true;
 }
 
@@ -240,7 +249,7 @@ void t_jweb::take_drag(t_jdrag* drag, int32_t index, t_object*, void*)
         name += ".kivtut.xml";
     else if (jdrag_matchdragrole(drag, sym::vignette, 0))
         name += ".kivvig.xml";
-    open_file(shortest_name(name));
+    open_chosen(name);
 }
 
 // ---- the class ------------------------------------------------------------------------------------------------------------

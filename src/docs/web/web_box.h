@@ -53,6 +53,7 @@ private:
     void save(t_object* box, t_dictionary* d);
     void go_to(t_symbol* url, std::string address);
     void open_file(t_symbol* name);
+    void open_chosen(const std::string& full_name);
     template<WebHistory::Direction direction> void step();
     template<WebHistory::Direction direction> void can_step(char* answer) { *answer = m_history.can_step(direction); }
     void reload();

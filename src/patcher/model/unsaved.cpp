@@ -35,10 +35,16 @@ bool is_persons_act()
     return context && context->kind == EVENTCONTEXT_UI;
 }
 
+void changed_by_person(t_jpatcher* p)
+{
+    if (p && !object_attr_getchar(jpatcher_get_toppatcher(p), sym::ishelpfile))
+        jpatcher_dirty_propagate(p);
+}
+
 void stored_by_message(t_jpatcher* p)
 {
-    if (p && is_persons_act() && !object_attr_getchar(jpatcher_get_toppatcher(p), sym::ishelpfile))
-        jpatcher_dirty_propagate(p);
+    if (is_persons_act())
+        changed_by_person(p);
 }
 
 void text_saved_as(t_jpatcher* p, t_symbol* file, bool is_as_shown)

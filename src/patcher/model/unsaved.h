@@ -14,7 +14,8 @@ void note_date(t_jpatcher* p, t_symbol* which);
 
 // What boxes store in the document is a change when a click or a key led there, by whatever boxes, but not in a help patcher: that is there to
 // be tried. What clocks have them store is none, or the question on closing would come as long as the song plays.
-bool is_persons_act();      // a click or a key led to what this thread does
+void changed_by_person(t_jpatcher* p);      // by a choice in a box
+bool is_persons_act();                      // a click or a key led to what this thread does
 void stored_by_message(t_jpatcher* p);
 
 void text_saved_as(
