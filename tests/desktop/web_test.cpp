@@ -597,4 +597,6 @@ TEST_F(WebView, AWindowThatIsOpenedAgainShowsTheFileDroppedOnIt)
     patcher_window.close();
     wait_until_gone(patcher_window);
     open_inner(blue);
+    outer.close();
+    dialog_of(outer);      // about the page that was dropped
 }
