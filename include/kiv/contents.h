@@ -44,9 +44,9 @@ int32_t box_starts_again(void* x) noexcept;
 int32_t return_number(void) noexcept;
 int32_t contents_around_start(void) noexcept;
 
-// The same: x is about to replace what others have. Undo of the present edit, and Redo, send "swap" to the object that is answered here. It
-// puts that back, and answers another with what was there. Without an edit nobody asks.
-void keep_replaced_contents(t_object* x, t_object* (*replaced)(t_object* x)) noexcept;
+// The same: x is about to replace what others have by what it brings. Undo of the present edit, and Redo, send "swap" to the object that is
+// answered here. It puts that back, and answers another with what was there. Without an edit nobody asks.
+void keep_replaced_contents(t_object* x, const void* brought, t_object* (*replaced)(t_object* x, const void* brought)) noexcept;
 
 KIV_END
 

@@ -15,8 +15,11 @@
 //
 //     kiv::keep_shared_contents<s_all, &Notes::notes, &Notes::set_notes>(c);
 //
-// A new box that brings something of its own to the name, such as a file that it reads, says so just before: s_all.will_replace(this).
-// Undo of the edit that makes it then gives all of the name what they had.
+// A new box that brings something of its own to the name, such as a file that it reads, says so just before: s_all.will_replace(this, notes).
+// Undo of the edit that makes it then takes that back, for all of the name, and Redo takes back what Undo did. What was stored since stays,
+// so the class has a method for it, which changes as much of `brought` as is still there into `former`:
+//
+//     void take_back(const std::shared_ptr<…>& brought, const std::shared_ptr<…>& former);
 //
 // Boxes may get their names on any thread. The rest is for the main thread.
 #pragma once
@@ -82,14 +85,15 @@ public:
                 entry.kept.reset();
     }
 
-    void will_replace(T* x) const
+    template<class Value> void will_replace(T* x, const Value& brought) const
     {
+        static_assert(std::is_same_v<decltype(&T::take_back), void (T::*)(const Value&, const Value&)>);
         if (replaced && newest(name_of(x), x))
-            keep_replaced_contents(x, replaced);
+            keep_replaced_contents(x, &brought, replaced);
     }
 
     // ---- what keep_shared_contents asks -------------------------------------------------------------------------------
-    t_object* (*replaced)(t_object* x) = nullptr;      // what the name of x holds, to be swapped
+    t_object* (*replaced)(t_object* x, const void* brought) = nullptr;      // what the name of x holds, to be swapped
 
     t_symbol* name_of(const T* x) const
     {
@@ -109,9 +113,9 @@ public:
         return kept;
     }
 
-    // Who comes back gives way when what was stored under the name has lived on since he went, even if it was emptied, or when a box that
-    // was there before holds something. Else he brings the former value back, for all of the name. After a start the value from just
-    // before it stands again.
+    // Who comes back brings the former value back, for all of the name. But when that has lived on since he went, even if it was emptied, he
+    // finds it as it is. When others have begun the name anew, what they hold stays, and he brings what can stand beside it. After a start the
+    // value from just before it stands again.
     template<auto Get, auto Set, class Value> void take_back(T* x, const std::shared_ptr<KeptByName<Value>>& former)
     {
         std::unique_lock lock(m_lock);
@@ -123,12 +127,15 @@ public:
                 std::invoke(Set, x, std::as_const(present->value));
             return;
         }
-        if (present == former || (has_others && !is_empty(std::invoke(Get, x))))
+        if (present == former)
             return;
         lock.lock();
         keep_for_all(x, former);
         lock.unlock();
-        std::invoke(Set, x, std::as_const(former->value));
+        if (!has_others || is_empty(std::invoke(Get, x)))
+            std::invoke(Set, x, std::as_const(former->value));
+        else if constexpr (requires { x->take_back(former->value, former->value); })
+            x->take_back({}, former->value);
     }
 
 private:
@@ -185,39 +192,50 @@ template<auto& All, auto Get, auto Set, class T> struct SharedContents {
     static void set(T* x, const decltype(get(nullptr))& former) { All.template take_back<Get, Set>(x, former); }
 };
 
-// What a name held before an edit gave it something else. Undo swaps the two, for all of the name, and so does Redo.
+// What a name held before an edit gave it something else, and that. Undo swaps the two, and so does Redo.
 template<auto& All, auto Get, auto Set, class T = std::remove_cvref_t<decltype(All)>::Box> class ReplacedContents
     : public Contents<T, Get, Set> {
 public:
-    explicit ReplacedContents(T* x)
+    using Value = decltype(ReplacedContents::m_value);
+    explicit ReplacedContents(T* x, const Value& brought = {})
         : Contents<T, Get, Set>(x)
         , m_name(All.name_of(x))
+        , m_brought(brought)
     {
     }
-    static t_object* of(t_object* x) { return make<ReplacedContents>(static_cast<T*>(x)); }
+    static t_object* of(t_object* x, const void* brought)
+    {
+        return make<ReplacedContents>(static_cast<T*>(x), *static_cast<const Value*>(brought));
+    }
     t_object* swap()      // null when nobody has the name any more
     {
         auto* x = All.newest(m_name);
-        auto* present = x ? of(x) : nullptr;
-        if (x)
-            std::invoke(Set, x, std::as_const(this->m_value));
+        if (!x)
+            return nullptr;
+        auto* present = make<ReplacedContents>(x);
+        x->take_back(m_brought, this->m_value);
+        present->m_brought = std::invoke(Get, x);
         return present;
     }
+    int64_t size(const void** whose) { return Contents<T, Get, Set>::size(whose) + int64_t(bytes_of(m_brought)); }
 
 private:
     t_symbol* m_name;
+    Value m_brought;
 };
 
 template<auto& All, auto Get, auto Set, class T> void keep_shared_contents(Members<T>& c)
 {
     using Shared = SharedContents<All, Get, Set, T>;
-    using Replaced = ReplacedContents<All, Get, Set>;
     add_contents<&Shared::get, &Shared::set>(c);
-    auto name = std::string(class_nameget(c.get())->name) + " replaced contents";
-    Class<Replaced>(name.c_str(), sym::nobox)
-        .template raw<&Replaced::swap>("swap")
-        .template raw<&Replaced::size>("getcontentsize");
-    All.replaced = Replaced::of;
+    if constexpr (requires { &T::take_back; }) {
+        using Replaced = ReplacedContents<All, Get, Set>;
+        auto name = std::string(class_nameget(c.get())->name) + " replaced contents";
+        Class<Replaced>(name.c_str(), sym::nobox)
+            .template raw<&Replaced::swap>("swap")
+            .template raw<&Replaced::size>("getcontentsize");
+        All.replaced = Replaced::of;
+    }
 }
 
 }

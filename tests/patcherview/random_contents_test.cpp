@@ -1,16 +1,20 @@
 // Whatever a user edits in two patchers that share names, one step after the other: what boxes hold goes back with them, and forward
-// again.
+// again. What is stored meanwhile in a dict or a value stays.
 #include <gtest/gtest.h>
 #include <kiv/loader.h>
 #include <kiv/scheduler.h>
 
+#include <array>
 #include <map>
+#include <optional>
 #include <random>
+#include <thread>
 
 #include "patcher/box/box.h"
 #include "support/edited_patcher.h"
 #include "support/file_tree.h"
 #include "support/patcher_text.h"
+#include "system/events/event_context.h"
 
 namespace {
 
@@ -40,6 +44,17 @@ constexpr Kind kinds[] {
 };
 constexpr size_t bring_nothing = std::size(kinds) - 4;      // to names that others have
 
+// What is stored under the names of dicts and values, and changes by itself. It is asked for, and stored with a number behind.
+constexpr struct {
+    const char *name, *question, *message;
+} entries[] {
+    { "dict", "get tempo", "replace tempo " },
+    { "dict", "get bars", "replace bars " },
+    { "dict", "get song::key", "replace song::key " },
+    { "value", "bang", "" },
+};
+using Answers = std::array<std::optional<std::string>, std::size(entries)>;      // none where nobody has the name
+
 class RandomContents : public EditedPatcherTest {
 protected:
     void SetUp() override
@@ -57,8 +72,8 @@ protected:
             R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "dict random.dict random.two.json", "id": "file"}},
             {"box": {"kivclass": "newobj", "text": "dict random.dict", "id": "own", "data": {"tempo": 3}}},
             {"box": {"kivclass": "newobj", "text": "value random.value 4", "id": "value"}}]}})");
-        files.write("random.one.json", R"({"tempo": 1})");
-        files.write("random.two.json", R"({"tempo": 2})");
+        files.write("random.one.json", R"({"tempo": 1, "song": {"key": 1}})");
+        files.write("random.two.json", R"({"tempo": 2, "bars": 2})");
         path_setdefault(files.path(""));
         other = t_jpatcher::create({});
         for (auto& kind : kinds)
@@ -87,7 +102,12 @@ protected:
         return nullptr;
     }
 
-    // What each box answers, also within subpatchers and abstractions.
+    static bool is_stored(const Kind* kind)
+    {
+        return std::ranges::any_of(entries, [=](auto& entry) { return std::string(kind->text).starts_with(entry.name); });
+    }
+
+    // What each box answers, also within subpatchers and abstractions, but for what is stored under a name.
     std::string held(t_jpatcher* p)
     {
         std::string text;
@@ -95,13 +115,49 @@ protected:
             text += std::string(b->id->name) + ' ' + object_classname(object_of(b))->name;
             if (is_patcher(b->object))
                 text += " {\n" + held(static_cast<t_jpatcher*>(b->object)) + "}";
-            else if (auto* kind = kind_of(b))
+            else if (auto* kind = kind_of(b); kind && !is_stored(kind))
                 text += ": " + ask(b, kind->question);
             text += '\n';
         }
         return text;
     }
     std::string state() { return held(patcher) + contents_as_text(patcher) + held(other) + contents_as_text(other); }
+
+    template<class Function> void each_entry(t_jpatcher* p, Function function)      // of each box that has it
+    {
+        for (auto* b : p->boxes())
+            if (is_patcher(b->object))
+                each_entry(static_cast<t_jpatcher*>(b->object), function);
+            else
+                for (size_t i = 0; i < std::size(entries); ++i)
+                    if (object_classname_compare(object_of(b), gensym(entries[i].name)))
+                        function(b, i);
+    }
+    Answers stored()
+    {
+        Answers answers;
+        for (auto* p : { patcher, other })
+            each_entry(p, [&](t_jbox* b, size_t i) { answers[i] = ask(b, entries[i].question); });
+        return answers;
+    }
+
+    // As people do, and clocks with Overdrive on.
+    void store()
+    {
+        for (auto* p : { patcher, other })
+            each_entry(p, [&](t_jbox* b, size_t i) {
+                if (below(8))
+                    return;
+                bool clears = below(4) == 0 && *entries[i].message;
+                auto message = clears ? "clear" : entries[i].message + std::to_string(++number + 1000);
+                auto say = [&] {
+                    EventContext context(EVENTCONTEXT_SCHEDULER, b);
+                    ask(b, message);
+                };
+                below(2) ? say() : std::thread(say).join();
+                story += message + "; ";
+            });
+    }
 
     void fill(t_jpatcher* p)
     {
@@ -162,6 +218,7 @@ protected:
             if (below(3) == 0)
                 some.push_back(as_atom(static_cast<t_object*>(b)));
         auto* any = boxes[below(boxes.size())];
+        was_mended = any->bogus;
         switch (below(8)) {
         case 0: return send("removeobjects", some);
         case 1: return send("duplicate", some);
@@ -186,19 +243,27 @@ protected:
     {
         auto serials = [&] { return controller->serial_number() + controller_of(other)->serial_number(); };
         auto before = serials();
+        auto stored_before = stored();
         story.clear();
+        was_mended = false;
         edit(below(2) ? patcher : other);
         milf_idle();
         posted();
         if (serials() == before)
             return;
         steps.resize(place);
-        states.resize(++place);
-        steps.push_back({ edited, story });
+        steps.push_back({ edited, story, stored_before, stored() });
         fill(patcher);
         fill(other);
         posted();
+        states.resize(++place);
         states.push_back(state());
+        if (was_mended
+            && steps.back().after != stored_before) {      // what is stored from here on also belongs to who was there before
+            steps.clear();
+            states = { states.back() };
+            place = 0;
+        }
     }
 
     // By Undo and Redo, each in the patcher that was edited.
@@ -207,17 +272,28 @@ protected:
         while (place != wanted && !HasFailure()) {
             bool is_back = wanted < place;
             auto& step = steps[is_back ? --place : place++];
+            story = (is_back ? "undoing " : "redoing ") + step.story + "after ";
+            store();
+            auto present = stored();
             EXPECT_EQ(is_back ? step.controller->undo() : step.controller->redo(), 0);
             if (below(2))      // the next may come before the queue is served
                 milf_idle();
             posted();
-            EXPECT_EQ(state(), states[place]) << (is_back ? "undoing " : "redoing ") << step.story;
+            EXPECT_EQ(state(), states[place]) << story;
+            auto now = stored();
+            for (size_t i = 0; i < now.size(); ++i) {
+                bool was_stored_since = present[i] && step.after[i] && present[i] != step.after[i];
+                EXPECT_EQ(now[i], !now[i] ? now[i] : was_stored_since ? present[i] : step.before[i]) << story;
+            }
+            step.before = present;
+            step.after = now;
         }
     }
 
     struct Step {
         t_jpatchercontroller* controller;
         std::string story;
+        Answers before, after;
     };
     std::vector<Step> steps;
     std::vector<std::string> states;      // before the first step, and after each
@@ -226,6 +302,7 @@ protected:
     FileTree files;
     t_jpatcher* other;
     t_jpatchercontroller* edited;
+    bool was_mended;
     std::mt19937 random;
     std::map<const Kind*, std::string> fresh;
     std::string story;
@@ -250,6 +327,9 @@ TEST_F(RandomContents, GoBackAndForthWithTheirBoxes)
         }
         for (auto wanted : { size_t(0), steps.size(), size_t(0) })
             go_to(wanted);
+        for (auto* c : { controller, controller_of(other) })
+            while (c->undo() == 0)
+                posted();
     }
 }
 

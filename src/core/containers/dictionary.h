@@ -114,6 +114,13 @@ t_dictionary* dictionary_in(t_dictionary* d, t_symbol* key);
 
 std::vector<t_symbol*> keys_lacking(t_dictionary* source, t_dictionary* destination);
 
+// Whether two values say the same, to the last bit: a string is the symbol of its text, and arrays and dictionaries are what they hold.
+bool say_the_same(const t_atom& a, const t_atom& b);
+bool say_the_same(t_dictionary* a, t_dictionary* b);
+
+// Changes in d what differs from `before` to `after`, entry by entry, also within dictionaries. No other thread may know these three.
+void repeat_changes(t_dictionary* d, t_dictionary* before, t_dictionary* after);
+
 // The text of an atom that is no number: a string's or a symbol's own, "$1", ";"; empty for other objects.
 const char* plain_text(const t_atom& atom);
 

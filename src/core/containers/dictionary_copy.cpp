@@ -5,7 +5,9 @@
 #include <kiv/post.h>
 
 #include <algorithm>
+#include <cstring>
 
+#include "core/atoms/atomarray.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
 #include "core/text/to_json.h"
@@ -128,6 +130,57 @@ int32_t dictionary_copyunique(t_dictionary* destination, t_dictionary* source) n
         return -1;
     copy_keys(source, destination, keys_lacking(source, destination), "dictionary_copyunique_cb");
     return 0;
+}
+
+// ---- what differs ------------------------------------------------------------------------------------------------
+static bool say_the_same(std::span<const t_atom> a, std::span<const t_atom> b)
+{
+    return std::ranges::equal(a, b, [](auto& one, auto& other) { return say_the_same(one, other); });
+}
+
+bool say_the_same(const t_atom& a, const t_atom& b)
+{
+    if (atomisdictionary(&a) && atomisdictionary(&b))
+        return say_the_same(static_cast<t_dictionary*>(a.o), static_cast<t_dictionary*>(b.o));
+    if (atomisatomarray(&a) && atomisatomarray(&b))
+        return say_the_same(static_cast<t_atomarray*>(a.o)->atoms, static_cast<t_atomarray*>(b.o)->atoms);
+    auto text = [](const t_atom& atom) { return atom.type == ATOM_SYMBOL || atomisstring(&atom) ? plain_text(atom) : nullptr; };
+    if (text(a) && text(b))
+        return std::strcmp(text(a), text(b)) == 0;
+    return a.type == b.type && (a.type == ATOM_OBJECT ? a.o == b.o : a.l == b.l);
+}
+
+bool say_the_same(t_dictionary* a, t_dictionary* b)
+{
+    DictionaryWalk walk(a);
+    while (auto* entry = walk.next()) {
+        auto* other = b->find(entry->key);
+        if (!other || !say_the_same(entry->atoms(), other->atoms()))
+            return false;
+    }
+    return a->size() == b->size();
+}
+
+void repeat_changes(t_dictionary* d, t_dictionary* before, t_dictionary* after)
+{
+    for (auto* key : keys_lacking(before, after))
+        dictionary_deleteentry(d, key);
+    OwnedDictionary nothing(dictionary_new());
+    DictionaryWalk walk(after);
+    while (auto* entry = walk.next()) {
+        if (auto* former = before->find(entry->key); former && say_the_same(former->atoms(), entry->atoms()))
+            continue;
+        t_atom value = entry->value;
+        if (!atomisdictionary(&value)) {
+            clone_object_in(value, entry->key, clone_name);
+            dictionary_appendatom(d, entry->key, &value);
+            continue;
+        }
+        if (!dictionary_in(d, entry->key))
+            dictionary_appenddictionary(d, entry->key, dictionary_new());
+        auto* inner = dictionary_in(before, entry->key);
+        repeat_changes(dictionary_in(d, entry->key), inner ? inner : nothing.get(), static_cast<t_dictionary*>(value.o));
+    }
 }
 
 // ---- JSON --------------------------------------------------------------------------------------------------------

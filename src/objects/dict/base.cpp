@@ -75,7 +75,7 @@ bool t_dict::brings_entries()
 
 void t_dict::replace_entries(t_dictionary* d)
 {
-    namesakes.will_replace(this);
+    namesakes.will_replace(this, Entries { reference_to(d) });
     dictionary_clone_to_existing(d, reference().get());
 }
 
@@ -141,6 +141,13 @@ void t_dict::set_entries(const Entries& former)
     auto d = reference();
     dictionary_clone_to_existing(former.copy.get(), d.get());
     object_notify(d.get(), sym::modified, nullptr);
+}
+
+void t_dict::take_back(const Entries& brought, const Entries& former)
+{
+    OwnedDictionary next(dictionary_clone(former.copy.get()));
+    repeat_changes(next.get(), brought.copy.get(), entries().copy.get());
+    set_entries({ std::move(next) });
 }
 
 static size_t size_of(t_dictionary* d)

@@ -35,10 +35,11 @@ struct t_dict : kiv::Object {
     struct Entries {
         size_t bytes() const;      // about
         bool empty() const { return dictionary_getentrycount(copy.get()) == 0; }
-        std::shared_ptr<t_dictionary> copy;
+        std::shared_ptr<t_dictionary> copy = OwnedDictionary(dictionary_new());
     };
     Entries entries();
     void set_entries(const Entries& former);
+    void take_back(const Entries& brought, const Entries& former);      // each entry that is still as it was brought
     static inline kiv::Namesakes<t_dict> namesakes;
 
     // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,

@@ -7,6 +7,7 @@
 #include <kiv/post.h>
 #include <kiv/scheduler.h>
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "core/base/critical.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
+#include "core/containers/dictionary.h"
 #include "core/messages/to_inlet.h"
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
@@ -217,7 +219,7 @@ public:
         s_all.add(this, relay->name);
         if (atoms.empty() || (box_is_copy() && !is_alone) || box_comes_back())
             return;
-        s_all.will_replace(this);
+        s_all.will_replace(this, std::vector(atoms.begin(), atoms.end()));
         store(atoms);
     }
     void closed()
@@ -237,6 +239,11 @@ public:
         return { m_relay->atoms, m_relay->atoms + m_relay->atomcount };
     }
     void set_value(const std::vector<t_atom>& atoms) { store(atoms); }
+    void take_back(const std::vector<t_atom>& brought, const std::vector<t_atom>& former)
+    {
+        if (std::ranges::equal(value(), brought, [](auto& a, auto& b) { return say_the_same(a, b); }))
+            store(former);
+    }
     void take_int(int32_t value) { store(atoms_of(value)); }
     void take_float(double value) { store(atoms_of(value)); }
     void take_symbol(t_symbol* value) { store(atoms_of(sym::symbol, value)); }

@@ -184,13 +184,16 @@ ReplacedByEdit::~ReplacedByEdit()
 }
 
 // A document that is opened while the edit waits for the user is no part of it.
-void ReplacedByEdit::keep(t_object* x, t_object* (*replaced)(t_object* x))
+void ReplacedByEdit::keep(t_object* x, const void* brought, t_object* (*replaced)(t_object* x, const void* brought))
 {
     if (on_main_thread() && s_innermost && Edit::returning())
-        s_innermost->m_all.push_back(counted(replaced(x)));
+        s_innermost->m_all.push_back(counted(replaced(x, brought)));
 }
 
-void keep_replaced_contents(t_object* x, t_object* (*replaced)(t_object* x)) noexcept { ReplacedByEdit::keep(x, replaced); }
+void keep_replaced_contents(t_object* x, const void* brought, t_object* (*replaced)(t_object* x, const void* brought)) noexcept
+{
+    ReplacedByEdit::keep(x, brought, replaced);
+}
 
 t_object* swap_contents(t_object* replaced) { return counted(ask(uncounted(replaced), sym::swap)); }
 
@@ -202,29 +205,6 @@ static t_dictionary* document_of(t_jpatcher* p)
     auto* d = dictionary_new();
     p->write(d);
     return d;
-}
-
-static bool say_the_same(t_dictionary* a, t_dictionary* b);
-static bool say_the_same(const t_atom& a, const t_atom& b)
-{
-    if (atomisdictionary(&a) && atomisdictionary(&b))
-        return say_the_same(static_cast<t_dictionary*>(a.o), static_cast<t_dictionary*>(b.o));
-    auto text = [](const t_atom& atom) {
-        return atom.type == ATOM_SYMBOL ? atom.s->name : atomisstring(&atom) ? plain_text(atom) : nullptr;
-    };
-    return text(a) && text(b) ? std::strcmp(text(a), text(b)) == 0 : same_value(a, b);
-}
-static bool say_the_same(t_dictionary* a, t_dictionary* b)
-{
-    if (dictionary_getentrycount(a) != dictionary_getentrycount(b))
-        return false;
-    DictionaryWalk walk(a);
-    while (auto* entry = walk.next()) {
-        auto others = entry_atoms(b, entry->key);
-        if (!std::ranges::equal(entry->atoms(), others, [](auto& x, auto& y) { return say_the_same(x, y); }))
-            return false;
-    }
-    return true;
 }
 
 // The dictionary that such contents are, or null.

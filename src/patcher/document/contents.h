@@ -59,7 +59,7 @@ public:
     ReplacedByEdit(const ReplacedByEdit&) = delete;
     ReplacedByEdit& operator=(const ReplacedByEdit&) = delete;
 
-    static void keep(t_object* x, t_object* (*replaced)(t_object* x));
+    static void keep(t_object* x, const void* brought, t_object* (*replaced)(t_object* x, const void* brought));
     std::vector<t_object*> take() { return std::exchange(m_all, {}); }      // the oldest first
 
 private:
