@@ -248,18 +248,31 @@ TEST_F(DictObject, IsAChangeOfItsDocumentWhenAPersonStoresInIt)
 {
     auto* p = t_jpatcher::create({});
     auto* x = static_cast<t_jbox*>(newobject_fromboxtext("dict chosen", p))->object;
+    auto* other = make("dict", "work");
+    FileTree tree;
+    tree.write("song.json", R"({"tempo": 60})");
+    const std::string file = tree.name + "/song.json";
+    const std::string messages[] { "set tempo 140", "append tempo 150", "remove tempo", "clear", "clone work", "dictionary work",
+        "set part dictionary work", "read " + file, "import " + file };
     for (bool is_embedded : { false, true }) {
         object_attr_setlong(x, sym::embed, is_embedded);
-        for (auto* message : { "set tempo 140", "append tempo 150", "remove tempo", "clear" })
+        for (auto& message : messages)
             for (int32_t kind : { EVENTCONTEXT_UI, EVENTCONTEXT_SCHEDULER }) {
                 object_attr_setlong(p, sym::dirty, 0);
                 send(x, "set tempo 1");
-                auto atoms = atoms_parsetext(message);
+                auto atoms = atoms_parsetext(message.c_str());
                 EventContext context(kind, p);
                 typedmess(x, atoms[0].s, int32_t(atoms.size()) - 1, atoms.data() + 1);
                 EXPECT_EQ(object_attr_getlong(p, sym::dirty), is_embedded && kind == EVENTCONTEXT_UI) << message << ' ' << kind;
             }
     }
+    object_attr_setlong(p, sym::dirty, 0);
+    {
+        EventContext context(EVENTCONTEXT_UI, p);
+        send(x, "clone nobody; dictionary nobody; read nowhere; set tempo[5] 1");
+    }
+    EXPECT_FALSE(object_attr_getlong(p, sym::dirty));
+    object_free(other);
     object_free(p);
 }
 

@@ -476,11 +476,14 @@ TEST_F(Presets, AnswerTheMouse)
 // As by a message box that somebody clicks. A song that stores by itself would be asked about as long as it plays.
 TEST_F(Presets, WhatAPersonHasThemStoreIsAChange)
 {
-    for (auto* message : { "store 3", "clear 3", "clearall" })
+    FileTree tree;
+    const std::string file = tree.name + "/all.kivpresets", messages[] { "store 3", "clear 3", "clearall", "read " + file };
+    send(("write " + file).c_str());
+    for (auto& message : messages)
         for (int32_t kind : { EVENTCONTEXT_UI, EVENTCONTEXT_SCHEDULER }) {
             object_attr_setlong(patcher, sym::dirty, 0);
             EventContext context(kind, patcher);
-            send(message);
+            send(message.c_str());
             EXPECT_EQ(object_attr_getlong(patcher, sym::dirty), kind == EVENTCONTEXT_UI) << message << ' ' << kind;
         }
 }

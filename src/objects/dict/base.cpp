@@ -185,8 +185,10 @@ void t_dict::clone(t_symbol* other)
         object_warn(this, "cannot clone dictionary '%s' to itself.", other->name);
         return;
     }
-    if (OwnedDictionary source(dictobj_findregistered_retain(other)); source)
+    if (OwnedDictionary source(dictobj_findregistered_retain(other)); source) {
         dictionary_clone_to_existing(source.get(), reference().get());
+        stored();
+    }
 }
 
 // A copy of the dictionary that the values mean: the one in a message belongs to its sender, and a name to all who use it.
@@ -270,14 +272,19 @@ OwnedDictionary t_dict::change(bool creates, kiv::Atoms atoms)
     auto values = atoms.subspan(1);
     auto copy = copy_of_dictionary(values);
     bool is_quiet = copy && values.size() > 1;
-    auto d = hold();
-    if (!d.find_place(path, creates))
-        return nullptr;
-    if (path.index >= 0)
-        is_quiet = !store_member(d, path, values, std::move(copy));
-    else
-        store(d, path.key, values, std::move(copy));
-    return is_quiet ? nullptr : reference_to(d.get());
+    OwnedDictionary changed;
+    {
+        auto d = hold();
+        if (!d.find_place(path, creates))
+            return nullptr;
+        if (path.index < 0)
+            store(d, path.key, values, std::move(copy));
+        else if (!store_member(d, path, values, std::move(copy)))
+            return nullptr;
+        changed = reference_to(d.get());
+    }
+    stored();
+    return is_quiet ? nullptr : std::move(changed);
 }
 
 void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
@@ -290,7 +297,6 @@ void t_dict::set(t_symbol* selector, kiv::Atoms atoms)
         object_notify(own.get(), sym::modified, nullptr);
     for (auto* x : namesakes.all(name()))
         object_notify(x, sym::modified, nullptr);
-    stored();
 }
 
 // Appends values to an entry, whose single value becomes the first of an array. False when there is no such entry.

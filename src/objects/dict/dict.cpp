@@ -75,7 +75,6 @@ void Dict::take_dictionary(t_symbol* other)
     if (proxy_getinlet(this) == 0)
         bang();
     notify_modified();
-    stored();
 }
 
 void Dict::get(t_symbol* selector, kiv::Atoms asked)

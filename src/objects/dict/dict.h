@@ -62,7 +62,11 @@ struct t_dict : kiv::Object {
     // Files of JSON, or of YAML when their names say so. An empty name lets the user choose one.
     int32_t read(t_symbol* file);
     int32_t write(t_symbol* file);
-    void read_by_message(kiv::Optional<t_symbol*> file) { read(file); }
+    void read_by_message(kiv::Optional<t_symbol*> file)
+    {
+        if (read(file) == 0)
+            stored();
+    }
     void write_by_message(kiv::Optional<t_symbol*> file);
 
     std::vector<t_symbol*> keys(bool is_sorted);

@@ -416,6 +416,7 @@ void PresetBox::read_file(t_symbol*, kiv::Atoms atoms)
     if (dictionary_read(name, path, &d) != 0)
         return;
     take_from_file(entry_atoms(d, sym::preset_data));
+    stored_by_message(patcher);
     object_free(d);
 }
 
