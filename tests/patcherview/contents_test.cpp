@@ -291,6 +291,70 @@ TEST_F(Contents, OfANameComeBackWhenAnEditReplacesThem)
     path_setdefault(0);
 }
 
+// Undo and Redo take back what the edit has changed, each entry by itself.
+TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
+{
+    files.write("set.json", R"({"tempo": 60, "parts": [{"a": 1}, [1, "b"]], "song": {"name": "new", "length": 3}})");
+    files.write("contents.starts.kivpat",
+        R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "value contents.since 10", "id": "value"}},
+        {"box": {"kivclass": "newobj", "text": "loadbang", "id": "start"}}, {"box": {"kivclass": "message", "text": "33", "id": "33"}}],
+        "lines": [{"patchline": {"source": ["start", 0], "destination": ["33", 0]}},
+        {"patchline": {"source": ["33", 0], "destination": ["value", 0]}}]}})");
+    path_setdefault(files.path(""));
+    const std::string dict = "dict contents.since", value = "value contents.since", names = "getkeys; get song::name",
+                      fill = "replace tempo 95; replace bars 8; replace song::name old";
+    const struct {
+        std::string text, fill, edited, since, question, undone, redone;
+    } cases[] = {
+        { dict, fill, dict + " set.json", "replace swing 3", "getkeys; get tempo", "[2] tempo bars song swing; [1] tempo 95",
+            "[2] tempo parts song swing; [1] tempo 60" },
+        { dict, fill, dict + " set.json", "replace song::length 4", names, "[2] tempo bars song; [1] song::name old",
+            "[2] tempo parts song; [1] song::name new" },
+        { dict, fill, dict + " set.json", "clear", "getkeys", "[2] bars", "" },
+        { value, "40", value + " 10", "bang", "bang", "[0] 40", "[0] 10" },
+        { value, "40", value + " 10", "77", "bang", "[0] 77", "[0] 77" },
+        { value, "40", "contents.starts", "bang", "bang", "[0] 33", "[0] 33" },
+    };
+    for (auto& [text, fill, edited, since, question, undone, redone] : cases)
+        for (bool is_alone : { false, true }) {      // and the box that gets the other text is the one that is asked
+            if (is_alone && !edited.starts_with(text))
+                continue;
+            SCOPED_TRACE(edited + ", " + since);
+            auto* inner = object_box("p inner");
+            auto *b = object_box(text), *other = is_alone ? b : object_box(text, static_cast<t_jpatcher*>(inner->object));
+            ask(b, fill);
+            type(b, edited.c_str());
+            auto any = [&] { return is_alone ? patcher->boxes()[0] : other; };
+            ask(any(), since);
+            for (int round = 0; round < 2; ++round) {
+                EXPECT_EQ(controller->undo(), 0);
+                EXPECT_EQ(ask(any(), question), undone);
+                EXPECT_EQ(controller->redo(), 0);
+                EXPECT_EQ(ask(any(), question), redone);
+            }
+            remove(patcher->boxes()[0]);
+            remove(patcher->boxes()[0]);
+        }
+
+    // A copy of an empty one brings nothing.
+    auto* b = object_box("dict contents.copied @embed 1");
+    edit("duplicate", static_cast<t_object*>(b));
+    ask(b, "replace tempo 120");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(b, "get tempo"), "[1] tempo 120");
+
+    // Another patcher begins the name anew meanwhile.
+    auto* p = t_jpatcher::create({});
+    ask(b, "replace bars 8");
+    remove(b);
+    auto* other = object_box("dict contents.copied", p);
+    ask(other, "replace tempo 60");
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(other, "get tempo; get bars"), "[1] tempo 60; [1] bars 8");
+    object_free(p);
+    path_setdefault(0);
+}
+
 // Each song means the file beside it.
 TEST_F(Contents, OfANameAreGivenByEachSongOnce)
 {

@@ -253,6 +253,8 @@ protected:
             return;
         steps.resize(place);
         steps.push_back({ edited, story, stored_before, stored() });
+        for (size_t i = 0; i < std::size(entries); ++i)
+            steps.back().live_on[i] = stored_before[i] && steps.back().after[i];
         fill(patcher);
         fill(other);
         posted();
@@ -282,7 +284,7 @@ protected:
             EXPECT_EQ(state(), states[place]) << story;
             auto now = stored();
             for (size_t i = 0; i < now.size(); ++i) {
-                bool was_stored_since = present[i] && step.after[i] && present[i] != step.after[i];
+                bool was_stored_since = step.live_on[i] && present[i] != step.after[i];
                 EXPECT_EQ(now[i], !now[i] ? now[i] : was_stored_since ? present[i] : step.before[i]) << story;
             }
             step.before = present;
@@ -294,6 +296,7 @@ protected:
         t_jpatchercontroller* controller;
         std::string story;
         Answers before, after;
+        std::array<bool, std::size(entries)> live_on;      // else they begin anew
     };
     std::vector<Step> steps;
     std::vector<std::string> states;      // before the first step, and after each
