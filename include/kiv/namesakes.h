@@ -39,7 +39,8 @@ namespace kiv {
 // back what was replaced later, and two boxes of the name count once.
 template<class Value> struct KeptByName {
     Value value;
-    bool is_before_start = false;      // and is to stand again after it
+    bool is_before_start = false;            // and is to stand again after it
+    std::shared_ptr<KeptByName> joined;      // that of others, who came back later and share the name
     size_t bytes() const { return bytes_of(value); }
 };
 
@@ -116,8 +117,10 @@ public:
     // Who comes back brings the former value back, for all of the name. But when that has lived on since he went, even if it was emptied, he
     // finds it as it is. When others have begun the name anew, what they hold stays, and he brings what can stand beside it. After a start the
     // value from just before it stands again.
-    template<auto Get, auto Set, class Value> void take_back(T* x, const std::shared_ptr<KeptByName<Value>>& former)
+    template<auto Get, auto Set, class Value> void take_back(T* x, std::shared_ptr<KeptByName<Value>> former)
     {
+        while (former->joined)
+            former = former->joined;
         std::unique_lock lock(m_lock);
         auto present = std::static_pointer_cast<KeptByName<Value>>(kept_of(x));
         bool has_others = was_there_before(x);
@@ -132,9 +135,11 @@ public:
         lock.lock();
         keep_for_all(x, former);
         lock.unlock();
+        if (present)
+            present->joined = former;
         if (!has_others || is_empty(std::invoke(Get, x)))
             std::invoke(Set, x, std::as_const(former->value));
-        else if constexpr (requires { x->take_back(former->value, former->value); })
+        else if constexpr (requires { &T::take_back; })
             x->take_back({}, former->value);
     }
 

@@ -343,14 +343,19 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(b, "get tempo"), "[1] tempo 120");
 
-    // Another patcher begins the name anew meanwhile.
+    // Another patcher begins the name anew meanwhile. What it has removed since doesn't come back with any of them.
     auto* p = t_jpatcher::create({});
     ask(b, "replace bars 8");
     remove(b);
     auto* other = object_box("dict contents.copied", p);
-    ask(other, "replace tempo 60");
+    ask(other, "replace tempo 60; replace key 5");
+    t_atom second = as_atom(static_cast<t_object*>(object_box("dict contents.copied", p)));
+    object_method_typed(controller_of(p), gensym("removeobjects"), 1, &second, nullptr);
     EXPECT_EQ(controller->undo(), 0);
-    EXPECT_EQ(ask(other, "get tempo; get bars"), "[1] tempo 60; [1] bars 8");
+    EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo bars key; [1] tempo 60");
+    ask(other, "remove key");
+    EXPECT_EQ(controller_of(p)->undo(), 0);
+    EXPECT_EQ(ask(other, "getkeys"), "[2] tempo bars");
     object_free(p);
     path_setdefault(0);
 }

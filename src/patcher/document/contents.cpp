@@ -6,14 +6,12 @@
 #include <kiv/queue.h>
 
 #include <algorithm>
-#include <cstring>
 #include <list>
 #include <unordered_map>
 #include <utility>
 
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
-#include "core/atoms/string.h"
 #include "core/base/thread_state.h"
 #include "core/classes/class.h"
 #include "core/containers/dictionary.h"
@@ -21,7 +19,6 @@
 #include "core/text/evaluate.h"
 #include "patcher/box/box.h"
 #include "patcher/document/references.h"
-#include "patcher/document/saved_attributes.h"
 #include "patcher/model/edit.h"
 #include "patcher/model/unsaved.h"
 #include "system/events/later.h"
