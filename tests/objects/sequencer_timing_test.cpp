@@ -1,10 +1,13 @@
 // The boxes "seq" and "follow" keep time: ten minutes of music stand beside exact arithmetic, while the test turns the clocks.
 #include <gtest/gtest.h>
 #include <kiv/box.h>
+#include <kiv/clock.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <functional>
+#include <memory>
 #include <random>
 #include <sstream>
 #include <string>
@@ -161,6 +164,80 @@ TEST_F(SequencerTiming, PlayTracksThatStayTogether)
             EXPECT_LE(latest, most_late) << speed;
             EXPECT_NEAR(due, now - pause, track->distance + most_late) << speed;
         }
+    }
+}
+
+struct SteadyBeat : kiv::Object {
+    SteadyBeat(int distance, const double* now)
+        : distance(distance)
+        , now(now)
+    {
+    }
+    void tick()
+    {
+        clock.delay(distance);
+        heard.push_back(*now);
+    }
+    double distance;
+    const double* now;
+    std::vector<double> heard;
+    kiv::Clock clock { this, kiv::method<&SteadyBeat::tick> };
+};
+
+// Sequences and beats of any rhythm begin together, and none gets ahead of another, whatever holds them up.
+TEST_F(SequencerTiming, KeepTheBeat)
+{
+    constexpr double most_apart = 10, longest_hold_up = 800, longest_distance = 400;
+    if (!kiv::class_of<SteadyBeat>)
+        kiv::Class<SteadyBeat>("test.steadybeat");
+    for (int round = 0; round < 200; ++round) {
+        std::vector<std::unique_ptr<Track>> tracks;
+        std::vector<SteadyBeat*> beats;
+        auto distance = [&] { return int(20 + below(longest_distance - 20)); };
+        for (int i = 0; i <= int(below(3)); ++i) {
+            int each = distance();
+            std::string file;
+            for (int note = 1; note <= 8; ++note)
+                file += std::to_string(note * each) + " 192 1;\n";
+            tree.write("song.txt", file);
+            tracks.push_back(std::make_unique<Track>(tree.name + "/song.txt", each, 1024, &now));
+            beats.push_back(kiv::make<SteadyBeat>(distance(), &now));
+        }
+        double in_ticks = 0;      // a busy machine may keep the test waiting within one
+        auto pass = [&](double milliseconds) {
+            auto begin = std::chrono::steady_clock::now();
+            sched_tick(now += milliseconds);
+            in_ticks += std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+        };
+        std::function<void()> start = [&] {
+            for (auto& track : tracks)
+                track->box.send(track->start);
+            for (auto* beat : beats)
+                beat->tick();
+        };
+        auto* starter = clock_new(&start, [](void* x) { (*static_cast<std::function<void()>*>(x))(); });
+        if (round % 2 == 0)
+            start();
+        else
+            clock_delay(starter, 0);
+        for (int i = 0; i < 6; ++i) {
+            pass(below(longest_hold_up));
+            for (int ticks = int(below(200)); ticks >= 0; --ticks)
+                pass(1);
+        }
+        for (double end = now + longest_distance; now < end;)
+            pass(1);
+
+        std::vector<double> begins;      // as the last event of each tells
+        for (auto& track : tracks)
+            begins.push_back(track->heard.back() - double(track->heard.size()) * track->distance);
+        for (auto* beat : beats)
+            begins.push_back(beat->heard.back() - double(beat->heard.size() - 1) * beat->distance);
+        auto [first, last] = std::ranges::minmax(begins);
+        EXPECT_LE(last - first, most_apart + in_ticks) << "round " << round;
+        object_free(starter);
+        for (auto* beat : beats)
+            object_free(beat);
     }
 }
 

@@ -124,16 +124,37 @@ TEST_F(Schedulers, ShowAClockItsOwnTimeUnlessItIsLate)
     struct Case {
         double delay, offset, tick, expected;
     };
-    for (auto& each : { Case { 10, 0, 20, 10 }, { 10, 0, 34.9, 10 }, { 10, 0, 50, 50 }, { 10, 3, 13, 10 }, { -5, 0, 0, -5 } }) {
+    for (auto& each : { Case { 10, 0, 20, 10 }, { 10, 0, 900, 10 }, { 10, 0, 1100, 1100 }, { 10, 3, 13, 10 }, { -5, 0, 0, -5 },
+             { -50, 0, 0, 0 } }) {
         sched_tick(now);
         auto* c = clock_new(x, kiv::method<&Timed::tick>);
         clock_fdelay2(c, each.delay, each.offset);
-        EXPECT_EQ("", each.offset ? tick_at(each.delay) : "");
+        EXPECT_EQ("", each.delay > 0 ? tick_at(each.offset ? each.delay : 0) : "");
         EXPECT_EQ("x ", tick_at(each.tick));
         EXPECT_DOUBLE_EQ(each.expected, seen);
         EXPECT_DOUBLE_EQ(now + each.tick, clock_gettime());
         object_free(c);
     }
+}
+
+// The calls of other clocks are no hold-up, and what is set during one counts from its end.
+TEST_F(Schedulers, MakeUpOnlyForHoldUps)
+{
+    constexpr int work = 60;
+    double seen = 0;
+    auto* busy = kiv::make<Timed>("busy", [=] { std::this_thread::sleep_for(std::chrono::milliseconds(work)); });
+    auto* x = kiv::make<Timed>("x", [&] { seen = clock_gettime() - now; });
+    busy->clock.delay(1);
+    x->clock.delay(2);
+    EXPECT_EQ("busy ", tick_at(2));
+    EXPECT_EQ("x ", tick_at(2 + work));
+    EXPECT_EQ(2 + work, seen);
+
+    x->clock.delay(100);
+    EXPECT_EQ("", tick_at(500));
+    EXPECT_EQ("", tick_at(599));
+    EXPECT_EQ("x ", tick_at(601));
+    EXPECT_EQ(600, seen);
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

@@ -61,9 +61,12 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
     m_slowness = slowness_at(rate < 1 ? 1024 : int32_t(rate));
     m_elapsed = m_sequence[0].delay;
     m_tick_count = 0;
-    m_has_begun = m_tick_limit != 0 || is_in_tick;
-    if (m_tick_limit == 0)
-        play_at(m_has_begun ? now() + scaled(m_elapsed) : now());
+    m_has_begun = m_tick_limit != 0 || m_is_at_end || (is_in_tick && !is_tick_over());
+    m_due = now();
+    if (!m_has_begun)
+        m_clock.delay(0);
+    else if (m_tick_limit == 0)
+        play_at(m_due + scaled(m_elapsed));
 }
 
 // An event that comes late is sent in the time at which it was due, so that what it starts is not late, such as the next round of a loop.
@@ -71,9 +74,15 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
 double Sequencer::keep_time()
 {
     constexpr double longest_delay = 1000;      // else the time was set
+    constexpr double longest_lag = 100;         // what goes on growing beyond it can't be made up for
     double time = now(), delay = time - m_due;
-    if (delay < 0 || delay > longest_delay)
+    if (delay < 0 || delay > longest_delay) {
         m_due = time;
+    } else if (double lost = delay - m_lag; m_lag > longest_lag && lost > 0) {
+        scheduler().pauses += lost;
+        m_due += lost;
+    }
+    m_lag = time - m_due;
     scheduler().time = m_due;
     return time;
 }
@@ -83,11 +92,10 @@ void Sequencer::play()
     std::unique_lock lock(m_lock);
     if (m_state != State::PLAYING)
         return;
+    if (!std::exchange(m_has_begun, true))
+        return play_at(now() + scaled(m_elapsed));
     if (double pause = scheduler().pauses - m_pauses; pause > 0)      // all sequencers go on where they were
         return play_at(m_due + pause);
-    if (!std::exchange(
-            m_has_begun, true))      // whoever started it may have held up the first tick, as while a document is opened
-        return play_at(now() + scaled(m_elapsed));
     double came = keep_time();
     while (m_position < m_sequence.size()) {
         MidiEventBytes message(m_sequence[m_position], m_is_in_sysex);
@@ -113,8 +121,10 @@ void Sequencer::play()
     constexpr double shortest_round = 1;      // a loop of shorter ones could never catch up, and all other clocks would wait
     if (scaled(m_elapsed) < shortest_round)
         scheduler().time = came;
+    m_is_at_end = true;
     lock.unlock();
     m_done(this);
+    m_is_at_end = false;
 }
 
 // Takes a tick. There are 48 ticks to a second of the recording; their distance sets the speed.

@@ -44,6 +44,7 @@ protected:
     int64_t m_elapsed = 0;      // when the current event is due, at the recorded speed
     double m_due = 0;           // when the clock fires, or should have fired last
     double m_pauses = 0;        // of the scheduler, when the clock was set
+    double m_lag = 0;           // of the last event
     bool m_has_begun = true;
     int32_t m_tick_count = 0;
     double m_last_tick = 0;
@@ -130,6 +131,7 @@ private:
     void (*m_done)(Sequencer* x);
     kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
     uint32_t m_run = 0;      // counts what started or stopped
+    bool m_is_at_end = false;
     t_symbol* m_file_name = nullptr;
     kiv::HeldWrites<Sequencer, MidiSequence> m_writes { this, &Sequencer::write_named };
 };

@@ -48,7 +48,7 @@ static void leave_when_silent(t_clock* c)
         drop_clocks({ c });
 }
 
-void clock_enqueue(t_clock* c, double time, double offset)
+void clock_enqueue(t_clock* c, double time, double offset, uint32_t last_tick)
 {
     if (!is_clock(c))
         return;
@@ -66,8 +66,10 @@ void clock_enqueue(t_clock* c, double time, double offset)
         if (c->queue == &queue)
             queue.remove(c);
         is_waiting = queue.insert(c, due);
-        if (is_waiting)
+        if (is_waiting) {
             c->time = time;
+            c->last_tick = last_tick;
+        }
     }
     leave_when_silent(c);
 }
@@ -79,7 +81,7 @@ void clock_fset2(t_clock* c, double time, double offset) noexcept { clock_enqueu
 void clock_fdelay2(t_clock* c, double milliseconds, double offset) noexcept
 {
     if (is_clock(c))
-        clock_enqueue(c, time_for(c) + milliseconds, offset);
+        clock_enqueue(c, time_for(c) + milliseconds, offset, is_in_tick ? 0 : tick_number.load());
 }
 
 void clock_delay(t_clock* c, int32_t milliseconds) noexcept { clock_fdelay2(c, std::max(milliseconds, 0), 0); }

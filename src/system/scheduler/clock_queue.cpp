@@ -82,10 +82,10 @@ void ClockQueue::remove(t_clock* c)
     c->queue.store(nullptr, std::memory_order_release);
 }
 
-void ClockQueue::shift(const t_scheduler* scheduler, double milliseconds)
+void ClockQueue::shift(double milliseconds, const std::function<bool(const t_clock& c)>& moves)
 {
     for (auto& entry : m_heap)
-        if (!scheduler || entry.clock->scheduler == scheduler) {
+        if (moves(*entry.clock)) {
             entry.time += milliseconds;
             entry.clock->time += milliseconds;
         }

@@ -6,6 +6,7 @@
 #include <kiv/clock.h>
 
 #include <atomic>
+#include <functional>
 #include <limits>
 #include <vector>
 
@@ -23,8 +24,7 @@ public:
     bool insert_polled(t_clock* c);
     void remove(t_clock* c);
 
-    // Adds to the times of those clocks of one scheduler that wait here, or of all.
-    void shift(const t_scheduler* scheduler, double milliseconds);
+    void shift(double milliseconds, const std::function<bool(const t_clock& c)>& moves);      // adds to their times
 
     // Takes out those of one scheduler, or all.
     std::vector<t_clock*> take_all(const t_scheduler* scheduler = nullptr);

@@ -169,7 +169,7 @@ void scheduler_shift(t_scheduler* x, double milliseconds) noexcept
     auto& queue = x->queue();
     Locked lock(queue.region);
     x->time = x->time + milliseconds;
-    queue.shift(x, milliseconds);
+    queue.shift(milliseconds, [x](auto& c) { return c.scheduler == x; });
 }
 
 // ---- running clocks --------------------------------------------------------------------------------------------------
@@ -284,16 +284,12 @@ private:
     static inline constinit thread_local Run* s_innermost = nullptr;
 };
 
-// `lag` is the time that the clocks' own calls took in the last two ticks, the shorter of both. When making up for a long tick takes long
-// again, there is too much work: whoever went on making up for it would do ever more at once, and all else would wait.
-void count_pause(t_scheduler* x, double from, double until, double lag = 0)
+constexpr double longest_hold_up = 1000;      // a longer one is a pause, for which nobody makes up
+
+void count_pause(t_scheduler* x, double from, double until)
 {
-    constexpr double longest_hold_up = 1000, longest_lag = 100;
-    double passed = until - from;
-    if (passed > longest_hold_up)
-        x->pauses += passed;
-    else if (double lost = std::min(passed, lag); lost > longest_lag)
-        x->pauses += lost;
+    if (until - from > longest_hold_up)
+        x->pauses += until - from;
 }
 
 bool drop_when_stopped(t_scheduler* x)
@@ -306,6 +302,43 @@ bool drop_when_stopped(t_scheduler* x)
 
 // A clock that is only a little late does not know it, so chains of delays keep their time.
 bool is_on_time(double now, double due) { return now - due < scheduler_slop.load(std::memory_order_relaxed); }
+
+// What held up the main scheduler last. A clock that was due meanwhile is on time: it sees its own time, so whatever counts on from there
+// catches up. The time that the clocks' own calls take is no hold-up.
+struct {
+    double now = 0;       // of the newest tick: others come while a clock's call waits for the user
+    double work = 0;      // what its calls took
+    double from = 0, until = 0;
+
+    void end(t_scheduler* x, double time)
+    {
+        double passed = time - now;
+        if (passed < 0 || x->own_queue.first_time() > until) {
+            from = now + work;
+            until = time;
+        } else {
+            from += passed;      // clocks are left that were due then, and they can't wait for ever
+        }
+        if (passed > longest_hold_up || from > time)
+            from = time;
+        now = time;
+    }
+    bool is_on_time(double due) const { return ::is_on_time(due > until ? now : from, due); }
+} hold_up;
+
+// What was set for a delay while no tick could run counts from this one on: a song that takes long to open begins when it is there.
+void begin_with_tick(t_scheduler* x, double time)
+{
+    uint32_t last_tick = tick_number++;
+    double passed = time - x->time;
+    if (passed < scheduler_slop)
+        return;
+    Locked lock(x->own_queue.region);
+    x->own_queue.shift(passed, [last_tick](auto& c) { return c.last_tick == last_tick; });
+}
+
+constexpr double longest_work = 25;      // of a tick: then the next one brings what has come meanwhile
+double tick_end = 0;                     // in raw_time
 
 }
 
@@ -320,6 +353,8 @@ void scheduler_stop()
     drop_all(main_scheduler->own_queue);
 }
 
+bool is_tick_over() { return raw_time() > tick_end; }
+
 void sched_tick(double until)
 {
     auto* x = main_scheduler;
@@ -331,30 +366,32 @@ void sched_tick(double until)
     list_this_thread();
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
     Run run(x);
-    static double now;      // of the newest tick: others come while a clock's call waits for the user
-    static double last_work = 0, lag = 0;
     double begin = raw_time();
-    count_pause(x, std::exchange(now, until), until, lag);
+    tick_end = begin + longest_work;
+    auto& now = hold_up.now;
+    begin_with_tick(x, until);
+    count_pause(x, now, until);
+    hold_up.end(x, until);
     show_time(x, now);
     evnum_incr();
     is_in_tick = true;
     call_polled(x);
     bool had_midi = false, had_clock = true;
-    for (int32_t i = poll_throttle; i > 0 && (had_midi || had_clock); --i) {
+    double missed_ticks = std::trunc((now - hold_up.from) / longest_work);
+    for (double i = poll_throttle * (1 + missed_ticks); i > 0 && (had_midi || had_clock) && !is_tick_over(); --i) {
         show_time(x, now);
         had_midi = deliver_midi_packet(now);
         show_time(x, now);
         had_clock = x->own_queue.first_time() <= now
             && call_first(x, x->own_queue, x->time, [](double due, double time) -> std::optional<double> {
-                   if (due > now)
+                   if (due > hold_up.now)
                        return std::nullopt;
-                   return is_on_time(now, due) ? time : now;
+                   return hold_up.is_on_time(due) ? time : hold_up.now;
                });
     }
     show_time(x, now);
     is_in_tick = false;
-    double work = raw_time() - begin;
-    lag = std::min(work, std::exchange(last_work, work));
+    hold_up.work = raw_time() - begin;
     critical_exit(nullptr);
 }
 

@@ -20,7 +20,7 @@ struct t_scheduler : t_object {
     t_object* owner;
     int32_t chaintoglobal;
     std::atomic<double> time;
-    std::atomic<double> pauses;               // what is not made up for, in all: see count_pause
+    std::atomic<double> pauses;               // what sequencers don't make up for, in all
     std::atomic<t_object*> called_owner;      // whose clock is being called
 
     ClockQueue own_queue;
@@ -41,7 +41,9 @@ inline std::atomic<bool> is_scheduler_suspended = false;      // the application
 inline std::atomic<double> scheduler_slop = 25;               // a clock that is less late than this sees its own time
 
 void sched_tick(double now);
+inline std::atomic<uint32_t> tick_number = 1;      // of the newest
 extern constinit thread_local bool is_in_tick;
+bool is_tick_over();      // it has worked for long: what is due comes with the next one
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
 bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown);

@@ -147,7 +147,7 @@ void t_setclock::update()
     } else if (mode == EXT || mode == SMPTE) {
         if (std::fabs(now - next) > 500) {      // the time jumped, and the clocks move with it
             Locked lock(clients.region);
-            clients.shift(nullptr, now - next);
+            clients.shift(now - next, [](auto&) { return true; });
         }
         next = now;
     }
