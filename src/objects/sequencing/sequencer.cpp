@@ -61,6 +61,7 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
     m_slowness = slowness_at(rate < 1 ? 1024 : int32_t(rate));
     m_elapsed = m_sequence[0].delay;
     m_tick_count = 0;
+    // Whoever starts it may hold up the first tick, or this one, as while a document is opened: it begins when that is over.
     m_has_begun = m_tick_limit != 0 || m_is_at_end || (is_in_tick && !is_tick_over());
     m_due = now();
     if (!m_has_begun)
@@ -74,14 +75,13 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
 double Sequencer::keep_time()
 {
     constexpr double longest_delay = 1000;      // else the time was set
-    constexpr double longest_lag = 100;         // what goes on growing beyond it can't be made up for
+    constexpr double longest_lag = 100;         // when it goes on growing there is too much work, and all else would wait
     double time = now(), delay = time - m_due;
-    if (delay < 0 || delay > longest_delay) {
+    bool is_too_much = m_lag > longest_lag && delay > m_lag;
+    if (is_too_much)
+        scheduler().pauses += delay;
+    if (delay < 0 || delay > longest_delay || is_too_much)
         m_due = time;
-    } else if (double lost = delay - m_lag; m_lag > longest_lag && lost > 0) {
-        scheduler().pauses += lost;
-        m_due += lost;
-    }
     m_lag = time - m_due;
     scheduler().time = m_due;
     return time;
