@@ -377,8 +377,8 @@ void sched_tick(double until)
     is_in_tick = true;
     call_polled(x);
     bool had_midi = false, had_clock = true;
-    double missed_ticks = std::trunc((now - hold_up.from) / longest_work);
-    for (double i = poll_throttle * (1 + missed_ticks); i > 0 && (had_midi || had_clock) && !is_tick_over(); --i) {
+    double work = 0, missed_ticks = std::trunc((now - hold_up.from) / longest_work);
+    for (double i = poll_throttle * (1 + missed_ticks); i > 0 && (had_midi || had_clock) && work < longest_work; --i) {
         show_time(x, now);
         had_midi = deliver_midi_packet(now);
         show_time(x, now);
@@ -388,10 +388,11 @@ void sched_tick(double until)
                        return std::nullopt;
                    return hold_up.is_on_time(due) ? time : hold_up.now;
                });
+        work = raw_time() - begin;
     }
     show_time(x, now);
     is_in_tick = false;
-    hold_up.work = raw_time() - begin;
+    hold_up.work = work;
     critical_exit(nullptr);
 }
 
