@@ -237,20 +237,22 @@ TEST_F(Patcher, LoadsTheRestOfADamagedDocument)
 
 TEST_F(Patcher, CordsFollowBoxesWhoseIdsWereTaken)
 {
-    auto* p = load(
-        document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note first"), object("x", 50, 50, "note second") }, {}));
+    auto* p = load(document({ object("a", 0, 0, "start 1"), object("x", 0, 50, "note first"), object("x", 50, 50, "note second"),
+                                object("there", 99, 50, "note there") },
+        {}));
     auto* second = p->first_box();
     EXPECT_NE(second->id, gensym("x"));
     EXPECT_EQ(p->box_by_id(second->id), second);
 
-    // More of the same is added to what is there: its cords join the new boxes.
+    // More of the same is added to what is there: its cords join the new boxes, and others only by an id that no new one has.
     auto* d = dictionary_new();
-    auto more = document({ object("a", 0, 0, "start 7"), object("x", 0, 50, "note pasted") }, { cord("a", 0, "x", 0) });
+    auto more = document(
+        { object("a", 0, 0, "start 7"), object("x", 0, 50, "note pasted") }, { cord("a", 0, "x", 0), cord("a", 0, "there", 0) });
     dictionary_deserializeblob(d, 0, more.c_str());
     jpatcher_loadcontents(p, d);
     object_free(d);
     loadbang_sendtopatcher(p);
-    EXPECT_EQ(take_heard(), "pasted7 ");
+    EXPECT_EQ(take_heard(), "there7 pasted7 ");
     object_free(p);
 }
 

@@ -134,9 +134,9 @@ static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_sy
     return found;
 }
 
-// Copies can't keep the ids of what they were copied from. Boxes that know others by their ids hear the new ones. When they come from
-// another patcher these are all that they know: the same id stands for something else here.
-static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap ids)
+// Copies can't keep the ids of what they were copied from. Boxes that know others by their ids hear the new ones, and so do the cords. When
+// they come from another patcher these are all that they know: the same id stands for something else here.
+static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap& ids)
 {
     bool are_all = CopyingBoxes::origin() == CopyingBoxes::ANOTHER_PATCHER;
     if (ids.empty() && !are_all)
@@ -149,6 +149,12 @@ static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap ids)
             ids.try_emplace(b->id, b->id);
     for (auto* b : made)
         to_box::newids(b, &ids, are_all);
+}
+
+static bool is_iolet(t_jbox* b)
+{
+    auto* name = object_classname(b);
+    return name == sym::inlet || name == sym::outlet;
 }
 
 void t_jpatcher::load_contents(t_dictionary* d)
@@ -165,16 +171,14 @@ void t_jpatcher::load_contents(t_dictionary* d)
     auto outer = std::exchange(m_translation, std::make_unique<SymbolMap>());
 
     jpatcher_readproject(this, d);      // first, since the boxes find their files through it
-    std::vector<t_jbox*> made, others = boxes();
+    std::vector<t_jbox*> made;
     for (auto* box : members(d, sym::boxes, sym::box)) {
         ContentsToCome contents(box);
         made.push_back(make_box(box));
     }
     tell_new_ids(made, *m_translation);
-    for (auto* b : others)      // a cord joins what came with it: the id of a box that was here before means nothing to it
-        if (is_object(b))
-            m_translation->try_emplace(b->id, sym::empty);
-    order_iolets();
+    if (std::ranges::any_of(made, is_iolet))
+        order_iolets();
     std::vector<t_outlet*> joined;
     {
         GatheredChanges changes(this);      // a placeholder's cords move as it gets more of them
@@ -281,9 +285,12 @@ t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
             return end;
         end.id = atoms[0].s;
         auto* id = end.id;
-        if (m_translation)
-            if (auto found = m_translation->find(id); found != m_translation->end())
-                id = found->second;
+        if (m_translation) {
+            auto found = m_translation->find(id);
+            id = found != m_translation->end()                            ? found->second
+                : CopyingBoxes::origin() == CopyingBoxes::ANOTHER_PATCHER ? sym::empty
+                                                                          : id;
+        }
         end.box = box_by_id(id);
         end.number = atom_getlong(&atoms[1]);
         return end;
@@ -334,8 +341,8 @@ void t_jpatcher::order_iolets()
 {
     Places places;
     for (auto* b = m_backmost; b; b = b->place->before)
-        if (auto* name = object_classname(b); name == sym::inlet || name == sym::outlet)
-            places[object_attr_getobj(b, name)] = b->patching_rect.x;
+        if (is_iolet(b))
+            places[object_attr_getobj(b, object_classname(b))] = b->patching_rect.x;
     order(inlets, places);
     order(outlets, places);
     if (box)
