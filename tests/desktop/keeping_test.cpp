@@ -240,3 +240,34 @@ TEST_F(Keeping, TheChangesInManyInstrumentsAreAskedAboutOnce)
     click(question.at(184, -27));      // "Close"
     program.wait_for_end();
 }
+
+// Into a subpatcher, whose window is open.
+TEST_F(Keeping, AnInstrumentThatIsCutAndPastedKeepsItsChanges)
+{
+    program.home.write("Mes œuvres/voice.kivpat", R"({"patcher": {"locked": 0, "defrect": [700, 100, 300, 200], "boxes": []}})");
+    auto song =
+        open(R"("locked": 0, )", R"({"box": {"kivclass": "newobj", "text": "voice 1", "patching_rect": [20, 20, 100, 22]}},
+        {"box": {"kivclass": "newobj", "text": "p inside", "patching_rect": [20, 60, 100, 22]}})");
+    double_click(song.at(60, 24 + 31), "ctrl");
+    auto voice = program.window("[voice]");
+    voice.wait_until_drawn();
+    move(voice.at(100, 100));
+    type("i");
+    wait_for_change(voice);
+    voice.close();
+    wait_until_gone(voice);
+
+    song.activate();
+    click(song.at(60, 24 + 31));
+    key("ctrl+x");
+    double_click(song.at(60, 24 + 71), "ctrl");
+    auto inside = program.window("[inside]");
+    inside.wait_until_drawn();
+    key("ctrl+v");
+    wait_for_change(inside);
+    song.close();
+    click(dialog_of(song).at(184, -27));      // "Close"
+    dialog_of(program.window("voice"));
+    key("Return");
+    EXPECT_NE(save(window("Untitled")).find("number"), std::string::npos);
+}

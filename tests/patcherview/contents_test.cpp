@@ -7,6 +7,7 @@
 #include "core/text/atom_text.h"
 #include "params/hub/hub.h"
 #include "patcher/box/box.h"
+#include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
 #include "support/boxes.h"
 #include "support/edited_patcher.h"
@@ -776,6 +777,153 @@ TEST_F(Contents, OfAnAbstractionComeBackWithItsChanges)
     EXPECT_EQ(ask(p->boxes()[1], "1"), "[0] hello");
     milf_idle();
     EXPECT_TRUE(p->dirty);
+    path_setdefault(0);
+}
+
+// The cords in a subpatcher are made with it, when the abstraction there needs its new inlets.
+TEST_F(Contents, OfAnAbstractionComeBeforeItsCords)
+{
+    files.write("one.kivpat", R"({"patcher": {"boxes": [{"box": {"kivclass": "inlet"}}]}})");
+    path_setdefault(files.path(""));
+    auto* inner = static_cast<t_jpatcher*>(object_box("p inner")->object);
+    auto *source = object_box("int", inner), *one = object_box("one", inner);
+    newobject_sprintf(static_cast<t_jpatcher*>(one->object), "@kivclass inlet");
+    static_cast<t_jpatcher*>(one->object)->dirty = 1;
+    jpatcher_connectboxes(source, inner, 0, one, 1, -1, 0);
+    for (int round = 0; round < 3; ++round) {
+        remove(patcher->boxes()[0]);
+        EXPECT_EQ(controller->undo(), 0);
+        auto lines = static_cast<t_jpatcher*>(patcher->boxes()[0]->object)->lines();
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_EQ(lines[0]->inletnum, 1);
+        EXPECT_EQ(jbox_countinlets(as_box(lines[0]->box2)), 2);
+    }
+    path_setdefault(0);
+}
+
+// Its loadbang sets the level, and one that is copied begins as its file says.
+TEST_F(Contents, OfWhatWasCutArePasted)
+{
+    files.write("cut.voice.kivpat",
+        R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "loadbang", "id": "start"}},
+        {"box": {"kivclass": "message", "text": "64", "id": "sixty-four"}}, {"box": {"kivclass": "slider", "id": "level"}},
+        {"box": {"kivclass": "newobj", "text": "coll #0-notes", "id": "notes"}}, {"box": {"kivclass": "inlet", "id": "in"}}],
+        "lines": [{"patchline": {"source": ["start", 0], "destination": ["sixty-four", 0]}},
+        {"patchline": {"source": ["sixty-four", 0], "destination": ["level", 0]}}]}})");
+    path_setdefault(files.path(""));
+    auto in = [](t_jbox* b) { return static_cast<t_jpatcher*>(b->object); };
+    auto inside = [&](t_jpatcher* p, const char* id) { return p->box_by_id(gensym(id)); };
+    auto voices_in = [&](t_jpatcher* p) {
+        std::vector<t_jpatcher*> found;
+        for (auto* b : p->boxes())
+            if (is_patcher(b->object))
+                found.push_back(in(b));
+        return found;
+    };
+    auto state = [&](t_jpatcher* voice) {
+        std::string cords;
+        for (auto* l : voice->parent()->lines())
+            if (as_box(l->box2)->object == voice)
+                cords += " " + std::to_string(l->inletnum);
+        return ask(inside(voice, "level"), "bang") + ", " + ask(inside(voice, "notes"), "1") + ", "
+            + std::to_string(jbox_countinlets(as_box(voice->box))) + " inlets, cords to" + cords
+            + (voice->dirty ? ", edited" : "");
+    };
+    auto number = [](t_jpatcher* voice) { return atom_getlong(&voice->arguments[0]); };
+    for (std::string what : { "newobj @text \"cut.voice 1\"", "bpatcher @name cut.voice.kivpat" })
+        for (std::string where : { "here", "within", "elsewhere" }) {
+            SCOPED_TRACE(what + ' ' + where);
+            auto* song = t_jpatcher::create({});
+            auto* holder = object_box("p holder", song);
+            auto* place = where == "here" ? in(holder) : in(object_box("p inner", where == "within" ? in(holder) : patcher));
+            auto* b = static_cast<t_jbox*>(newobject_sprintf(in(holder), "@kivclass %s", what.c_str()));
+            auto* source = object_box("int", in(holder));
+            newobject_sprintf(in(b), "@kivclass inlet @patching_rect 100 10 20 20");
+            jpatcher_connectboxes(source, in(holder), 0, b, 1, -1, 0);
+            ask(inside(in(b), "level"), "77");
+            ask(inside(in(b), "notes"), "store 1 hello");
+            milf_idle();
+            in(b)->dirty = 1;
+            const auto before = state(in(b));
+            EXPECT_EQ(before, "[0] 77, [0] hello, 2 inlets, cords to 1, edited");
+            const auto its_number = number(in(b));
+
+            auto* c = controller_of(in(holder));
+            auto both = atoms_of(static_cast<t_object*>(b), static_cast<t_object*>(source));
+            object_method_typed(c, gensym("cut"), 2, both.data(), nullptr);
+            auto paste = [&] {
+                controller_of(place)->paste(sym::paste, {});
+                milf_idle();
+                return voices_in(place).front();
+            };
+            auto* pasted = paste();
+            EXPECT_EQ(state(pasted), before);
+            EXPECT_EQ(number(pasted), its_number);
+            EXPECT_EQ(controller_of(place)->undo(), 0);
+            EXPECT_EQ(controller_of(place)->redo(), 0);
+            milf_idle();
+            EXPECT_EQ(state(pasted = voices_in(place).front()), before);
+            auto* second = paste();
+            EXPECT_EQ(state(second), before);
+            EXPECT_NE(number(second), its_number);
+            if (where != "here") {
+                EXPECT_EQ(c->undo(), 0);
+                milf_idle();
+                auto* original = voices_in(in(holder)).front();
+                EXPECT_EQ(state(original), before);
+                EXPECT_NE(number(original), its_number);
+            }
+            EXPECT_EQ(state(pasted), before);
+            object_free(song);
+        }
+    path_setdefault(0);
+}
+
+// Its dict finds its file in that song, and its loadbang sets the level there.
+TEST_F(Contents, OfWhatWasCutStayBehindWhereTheNameMeansAnotherFile)
+{
+    std::vector<t_jpatcher*> songs;
+    for (std::string folder : { "first", "second" }) {
+        files.write(folder + "/song.kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "p inner", "patcher": {"boxes": []}}}]}})");
+        files.write(folder + "/set.json", "{\"place\": \"" + folder + "\"}");
+        files.write(folder + "/moved.kivpat",
+            R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "loadbang", "id": "start"}},
+            {"box": {"kivclass": "message", "text": "64", "id": "sixty-four"}}, {"box": {"kivclass": "slider", "id": "level"}},
+            {"box": {"kivclass": "newobj", "text": "dict #0-set set.json", "id": "set"}}],
+            "lines": [{"patchline": {"source": ["start", 0], "destination": ["sixty-four", 0]}},
+            {"patchline": {"source": ["sixty-four", 0], "destination": ["level", 0]}}]}})");
+        songs.push_back(static_cast<t_jpatcher*>(fileload("song.kivpat", files.path(folder))));
+    }
+    auto inside = [](t_jpatcher* p, int box) { return static_cast<t_jpatcher*>(p->boxes()[size_t(box)]->object); };
+    auto in_subpatcher = [&](t_jpatcher* song) { return inside(inside(song, 0), 0); };
+    auto state = [&](t_jpatcher* p) {
+        milf_idle();
+        return ask(p->box_by_id(gensym("level")), "bang") + ' ' + ask(p->box_by_id(gensym("set")), "get place") + ' '
+            + std::to_string(p->box_count()) + (p->dirty ? " edited" : "");
+    };
+    auto cut = [](t_jpatcher* from) {
+        t_atom box = as_atom(static_cast<t_object*>(from->boxes()[0]));
+        controller_of(from)->cut(sym::cut, { &box, 1 });
+    };
+    object_box("moved 1", inside(songs[0], 0));
+    auto* edited = in_subpatcher(songs[0]);
+    ask(edited->box_by_id(gensym("level")), "77");
+    object_box("int 5", edited);
+    edited->dirty = 1;
+    EXPECT_EQ(state(edited), "[0] 77 [1] place first 5 edited");
+    cut(songs[0]);
+    posted();
+    controller_of(songs[1])->paste(sym::paste, {});
+    auto said = posted();
+    EXPECT_EQ(std::ranges::count_if(said, [](auto& line) { return line.ends_with("stayed behind"); }), 1)
+        << testing::PrintToString(said);
+    EXPECT_EQ(state(in_subpatcher(songs[1])), "[0] 64 [1] place second 4");
+    controller_of(songs[0])->paste(sym::paste, {});
+    EXPECT_EQ(posted(), std::vector<std::string> {});
+    EXPECT_EQ(state(in_subpatcher(songs[0])), "[0] 77 [1] place first 5 edited");
+    for (auto* song : songs)
+        object_free(song);
     path_setdefault(0);
 }
 

@@ -99,14 +99,17 @@ static bool had_to_go(t_object* contents)
     return object_class(contents) == kiv::class_of<LargeContents> && !static_cast<LargeContents*>(contents)->contents();
 }
 
-int32_t box_comes_back() noexcept
+int32_t box_comes_back() noexcept { return CopyingBoxes::come_back() && !had_to_go(ContentsToCome::innermost()); }
+
+// The dictionary that the contents of a patcher are, or null.
+static t_dictionary* as_contents(t_object* contents)
 {
-    return CopyingBoxes::origin() == CopyingBoxes::HISTORY && !had_to_go(ContentsToCome::innermost());
+    return object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
 }
 
 t_object* ContentsToCome::of_inner(t_dictionary* box)
 {
-    auto* outer = object_classname_compare(s_innermost, sym::dictionary) ? static_cast<t_dictionary*>(s_innermost) : nullptr;
+    auto* outer = as_contents(s_innermost);
     t_symbol* id = nullptr;
     t_object* contents = nullptr;
     if (outer && dictionary_getsym(box, sym::id, &id) == 0 && id)
@@ -114,12 +117,41 @@ t_object* ContentsToCome::of_inner(t_dictionary* box)
     return contents;
 }
 
-// It keeps the number that it had.
+static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
+{
+    t_symbol* value = sym::empty;
+    dictionary_getsym(d, key, &value);
+    return value;
+}
+
+static int32_t number_in(t_object* contents)
+{
+    int32_t number = 0;
+    dictionary_getlong(as_contents(contents), sym::number, &number);
+    return number;
+}
+
+// The patchers that came back with the number that they had. What was cut may be pasted twice, or be there again by Undo: then each further
+// one has a number of its own.
+static auto& returned = *new std::unordered_map<int32_t, t_jpatcher*>;
+
+static int32_t number_of(const t_jpatcher* p)
+{
+    return is_patcher(p) && !p->arguments.empty() && p->arguments[0].type == ATOM_LONG ? p->arguments[0].l : 0;
+}
+
+bool has_its_number_back(const t_jpatcher* p)
+{
+    auto known = returned.find(number_of(p));
+    return known != returned.end() && known->second == p;
+}
+
 std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
 {
     auto padded = argpad(given);
-    if (CopyingBoxes::origin() == CopyingBoxes::HISTORY && object_classname_compare(s_innermost, sym::dictionary))
-        dictionary_getatom(static_cast<t_dictionary*>(s_innermost), sym::number, &padded[0]);
+    int32_t number = CopyingBoxes::come_back() ? number_in(s_innermost) : 0;
+    if (number != 0 && number_of(returned[number]) != number)
+        padded[0] = as_atom(number);
     return padded;
 }
 
@@ -164,10 +196,22 @@ void set_contents(t_jbox* b, t_object* contents)
         returning->has_its_contents(b);
 }
 
+// What was edited in a file stays behind where its name means another one.
+static bool stay_behind(t_object* contents, t_symbol* file)
+{
+    auto* former = symbol_in(as_contents(contents), sym::filepath);
+    return CopyingBoxes::were_cut() && former != sym::empty && former != file;
+}
+
+// The boxes in a subpatcher that was cut come back one by one.
 void bring_back(t_jbox* b, t_object* contents)
 {
     set_contents(b, contents);
-    if (auto* returning = Edit::returning(); returning && CopyingBoxes::origin() == CopyingBoxes::HISTORY)
+    auto* returning = CopyingBoxes::come_back() ? Edit::returning() : nullptr;
+    auto* p = as_patcher(object_of(b));
+    if (returning && p && (p->is_abstraction ? stay_behind(contents, p->filepath) : CopyingBoxes::were_cut()))
+        returning->has_its_contents(b);
+    else if (returning)
         returning->add(b);
 }
 
@@ -204,24 +248,20 @@ static t_dictionary* document_of(t_jpatcher* p)
     return d;
 }
 
-// The dictionary that such contents are, or null.
-static t_dictionary* as_contents(t_object* contents)
-{
-    return object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
-}
-
-static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
-{
-    t_symbol* value = sym::empty;
-    dictionary_getsym(d, key, &value);
-    return value;
-}
-
 static bool was_edited(t_dictionary* contents)
 {
     int32_t is_edited = 0;
     dictionary_getlong(contents, sym::is_edited, &is_edited);
     return is_edited != 0;
+}
+
+t_dictionary* contents_by_id(const std::vector<t_jbox*>& boxes)
+{
+    auto* d = dictionary_new();
+    for (auto* b : boxes)
+        if (auto* contents = contents_of(b))
+            dictionary_appendobject(d, b->id, contents);
+    return d;
 }
 
 static t_object* contents_of_patcher(t_jpatcher* p)
@@ -236,11 +276,7 @@ static t_object* contents_of_patcher(t_jpatcher* p)
         dictionary_appendsym(d, sym::savefilepath, p->savefilepath);
         dictionary_appenddictionary(d, sym::modificationdate, dictionary_clone(known_dates(p)));
     }
-    auto* boxes = dictionary_new();
-    for (auto* b : p->boxes())
-        if (auto* contents = contents_of(b))
-            dictionary_appendobject(boxes, b->id, contents);
-    dictionary_appenddictionary(d, sym::boxes, boxes);
+    dictionary_appenddictionary(d, sym::boxes, contents_by_id(p->boxes()));
     return d;
 }
 
@@ -307,8 +343,37 @@ void bring_back_edits(t_jpatcher* p, t_object* contents)
 
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
+    if (stay_behind(contents, p->filepath))
+        return;
+    if (int32_t number = number_in(contents); number != 0 && number == number_of(p))
+        returned[number] = p;
     bring_back_boxes(p, contents);
     each_box_with_contents(p, contents, set_contents);
+}
+
+void bring_back_within(t_jbox* b)
+{
+    if (!is_object(b))
+        return;
+    auto* contents = ContentsToCome::innermost();
+    auto* p = as_patcher(object_of(b));
+    if (CopyingBoxes::were_cut())
+        bring_back(b, contents);
+    else if (p && contents)
+        (CopyingBoxes::come_back() ? bring_back_boxes : bring_back_edits)(p, contents);
+    if (p && stay_behind(contents, p->filepath) && was_edited(as_contents(contents)))
+        object_warn(b, "%s is another file here, so the edits of the one that was cut stayed behind", p->filename->name);
+}
+
+static t_symbol* full_name(const char* name, t_pathid path)
+{
+    char full[2048] = "";
+    return path_topathname(path, name, full) == 0 ? gensym(full) : sym::empty;
+}
+
+ContentsForFile::ContentsForFile(const char* name, t_pathid path)
+    : ContentsForFile(stay_behind(ContentsToCome::innermost(), full_name(name, path)))
+{
 }
 
 void add_contents_messages(t_class* c)

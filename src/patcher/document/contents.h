@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "patcher/model/edit.h"
+
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
 void set_contents(t_jbox* b, t_object* contents);      // of a box that was made anew; null does nothing
 void bring_back(t_jbox* b, t_object* contents);        // the same within an Edit, which may start it
@@ -21,6 +23,10 @@ void bring_back_boxes(t_jpatcher* p, t_object* contents);
 // same. What its boxes held begins anew.
 void bring_back_edits(t_jpatcher* p, t_object* contents);
 bool has_its_boxes_back(t_jpatcher* p);
+bool has_its_number_back(const t_jpatcher* p);      // for "#0"
+
+t_dictionary* contents_by_id(const std::vector<t_jbox*>& boxes);
+void bring_back_within(t_jbox* b);      // one of several that come back together, before their cords: with what is to come
 
 // The bytes that all kept contents may take together. Beyond them the oldest boxes come back without.
 inline int64_t most_contents = int64_t(1) << 30;
@@ -49,6 +55,21 @@ private:
     static t_object* of_inner(t_dictionary* box);
     t_object* m_outer;
     static inline t_object* s_innermost = nullptr;
+};
+
+// A scope in which an abstraction is made from this file. What was cut where its name meant another file stays behind.
+class ContentsForFile {
+public:
+    ContentsForFile(const char* name, t_pathid path);
+
+private:
+    explicit ContentsForFile(bool stay_behind)
+        : m_copying(stay_behind ? CopyingBoxes::ANOTHER_PATCHER : CopyingBoxes::origin())
+        , m_contents(stay_behind ? nullptr : ContentsToCome::innermost())
+    {
+    }
+    CopyingBoxes m_copying;
+    ContentsToCome m_contents;
 };
 
 // A scope around an edit that can be undone. It keeps what names held before new boxes brought something else (kiv/namesakes.h).

@@ -138,7 +138,7 @@ static std::vector<t_dictionary*> members(t_dictionary* d, t_symbol* array, t_sy
 // they come from another patcher these are all that they know: the same id stands for something else here.
 static void tell_new_ids(const std::vector<t_jbox*>& made, SymbolMap& ids)
 {
-    bool are_all = CopyingBoxes::origin() == CopyingBoxes::ANOTHER_PATCHER;
+    bool are_all = CopyingBoxes::are_from_elsewhere();
     if (ids.empty() && !are_all)
         return;
     std::unordered_set<t_symbol*> new_ones;
@@ -175,6 +175,7 @@ void t_jpatcher::load_contents(t_dictionary* d)
     for (auto* box : members(d, sym::boxes, sym::box)) {
         ContentsToCome contents(box);
         made.push_back(make_box(box));
+        bring_back_within(made.back());
     }
     tell_new_ids(made, *m_translation);
     if (std::ranges::any_of(made, is_iolet))
@@ -287,9 +288,7 @@ t_jpatchline* t_jpatcher::make_line(t_dictionary* d)
         auto* id = end.id;
         if (m_translation) {
             auto found = m_translation->find(id);
-            id = found != m_translation->end()                            ? found->second
-                : CopyingBoxes::origin() == CopyingBoxes::ANOTHER_PATCHER ? sym::empty
-                                                                          : id;
+            id = found != m_translation->end() ? found->second : CopyingBoxes::are_from_elsewhere() ? sym::empty : id;
         }
         end.box = box_by_id(id);
         end.number = atom_getlong(&atoms[1]);

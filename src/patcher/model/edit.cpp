@@ -6,6 +6,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
 #include "patcher/box/box.h"
+#include "patcher/document/contents.h"
 #include "patcher/model/patcher.h"
 
 // ---- loads ----------------------------------------------------------------------------------------------------------
@@ -111,7 +112,8 @@ Edit::~Edit()
     leave_out_inner(m_loads);
     m_returning.around_start([this] {
         for (auto& load : m_loads) {
-            m_returning.may_use_names(is_patcher(load.made) && says_goodbye(static_cast<t_jpatcher*>(load.made)));
+            auto* p = as_patcher(load.made);
+            m_returning.may_use_names(p && (says_goodbye(p) || !has_its_number_back(p)));
             start(load);
         }
     });

@@ -48,24 +48,28 @@ private:
     static inline Edit* s_outermost = nullptr;
 };
 
-// A scope in which the boxes that are made were there before (box_is_copy, kiv/contents.h). Either they are copies: those from another
-// patcher know by their ids only each other. Or they come back with their contents, by Undo and Redo (box_comes_back).
+// A scope in which the boxes that are made were there before (box_is_copy, kiv/contents.h). Either they are copies, or they come back with
+// their contents (box_comes_back): they were cut and are pasted, or Undo and Redo make them. Those from another patcher know by their ids
+// only each other.
 class CopyingBoxes {
 public:
-    enum Origin { NONE, SAME_PATCHER, ANOTHER_PATCHER, HISTORY };
+    enum Origin { NONE, SAME_PATCHER, ANOTHER_PATCHER, CUT_HERE, CUT_ELSEWHERE, HISTORY };
 
     explicit CopyingBoxes(Origin origin = s_origin == NONE ? SAME_PATCHER : s_origin)
         : m_outer(std::exchange(s_origin, origin))
     {
-        if (origin == HISTORY && m_outer != HISTORY)
+        if (come_back() && m_outer < CUT_HERE)
             ++s_number;
     }
     ~CopyingBoxes() { s_origin = m_outer; }
     CopyingBoxes(const CopyingBoxes&) = delete;
     CopyingBoxes& operator=(const CopyingBoxes&) = delete;
 
-    static Origin origin() { return s_origin; }                                 // NONE: a document that is opened, or a new box
-    static int32_t number() { return s_origin == HISTORY ? s_number : 0; }      // of what comes back together
+    static Origin origin() { return s_origin; }      // NONE: a document that is opened, or a new box
+    static bool come_back() { return s_origin >= CUT_HERE; }
+    static bool were_cut() { return s_origin == CUT_HERE || s_origin == CUT_ELSEWHERE; }
+    static bool are_from_elsewhere() { return s_origin == ANOTHER_PATCHER || s_origin == CUT_ELSEWHERE; }
+    static int32_t number() { return come_back() ? s_number : 0; }      // of what comes back together
 
 private:
     friend class LoadsSetAside;

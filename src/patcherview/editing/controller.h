@@ -138,6 +138,7 @@ private:
     CopyingBoxes::Origin origin_of_copy() const;                      // of what the clipboard holds
     static inline t_jpatchercontroller* s_copied_from = nullptr;      // the last copy; null once this has gone
     static inline std::string s_copied_text;
+    static inline t_dictionary* s_cut = nullptr;      // what the boxes held, by their ids, when the last copy was a cut
 
     int32_t replay(int32_t (t_jundo::*step)());
     void forget_text();

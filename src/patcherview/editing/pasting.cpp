@@ -78,7 +78,9 @@ private:
 // Another program may have put a text there since, whose ids are not this patcher's.
 CopyingBoxes::Origin t_jpatchercontroller::origin_of_copy() const
 {
-    bool is_own = s_copied_from == this && clipboard_composed_text() == s_copied_text;
+    bool is_known = clipboard_composed_text() == s_copied_text, is_own = is_known && s_copied_from == this;
+    if (is_known && s_cut)
+        return is_own ? CopyingBoxes::CUT_HERE : CopyingBoxes::CUT_ELSEWHERE;
     return is_own ? CopyingBoxes::SAME_PATCHER : CopyingBoxes::ANOTHER_PATCHER;
 }
 
@@ -97,6 +99,7 @@ t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
     object_free(d);
     s_copied_from = result == 0 ? this : nullptr;
     s_copied_text = clipboard_composed_text();
+    object_free(std::exchange(s_cut, nullptr));
     return result;
 }
 
@@ -106,6 +109,8 @@ t_word t_jpatchercontroller::cut(t_symbol*, kiv::Atoms atoms)
     Transaction transaction(this, command_label(sym::cut));
     if (auto result = copy(sym::copy, atoms); result != 0)
         return result;
+    s_cut = dictionary_new();
+    dictionary_appenddictionary(s_cut, sym::boxes, contents_by_id(boxes_in(atoms)));
     remove_boxes(sym::removeobjects, atoms);
     return transaction.end();
 }
@@ -116,6 +121,7 @@ t_word t_jpatchercontroller::paste(t_symbol*, kiv::Atoms atoms)
     int32_t flags = atoms.empty() ? 0 : atom_getlong(&atoms[0]), kinds = clipboard_getdatatypes(), result = -1;
     Transaction transaction(this, command_label(sym::paste));
     CopyingBoxes copying(origin_of_copy());
+    ContentsToCome held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr));
     m_paste_offset = { m_paste_offset.x + step, m_paste_offset.y + step };
     if (kinds & CLIPBOARD_PATCHER) {
         if (auto* d = clipboard_dictionary()) {
