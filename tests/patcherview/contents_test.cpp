@@ -801,7 +801,7 @@ TEST_F(Contents, OfAnAbstractionComeBeforeItsCords)
     path_setdefault(0);
 }
 
-// Its loadbang sets the level, and one that is copied begins as its file says.
+// It is there once, by Undo or pasted. All others are copies: they keep the edits, and begin anew with the level that the loadbang sets.
 TEST_F(Contents, OfWhatWasCutArePasted)
 {
     files.write("cut.voice.kivpat",
@@ -846,6 +846,7 @@ TEST_F(Contents, OfWhatWasCutArePasted)
             in(b)->dirty = 1;
             const auto before = state(in(b));
             EXPECT_EQ(before, "[0] 77, [0] hello, 2 inlets, cords to 1, edited");
+            const std::string copied = "[0] 64, , 2 inlets, cords to 1, edited";
             const auto its_number = number(in(b));
 
             auto* c = controller_of(in(holder));
@@ -864,16 +865,21 @@ TEST_F(Contents, OfWhatWasCutArePasted)
             milf_idle();
             EXPECT_EQ(state(pasted = voices_in(place).front()), before);
             auto* second = paste();
-            EXPECT_EQ(state(second), before);
+            EXPECT_EQ(state(second), copied);
             EXPECT_NE(number(second), its_number);
+            EXPECT_EQ(state(pasted), before);
+            EXPECT_EQ(controller_of(place)->undo(), 0);
             if (where != "here") {
                 EXPECT_EQ(c->undo(), 0);
+                milf_idle();      // makes the other a copy
                 milf_idle();
                 auto* original = voices_in(in(holder)).front();
                 EXPECT_EQ(state(original), before);
-                EXPECT_NE(number(original), its_number);
+                EXPECT_EQ(number(original), its_number);
+                pasted = voices_in(place).front();
+                EXPECT_EQ(state(pasted), copied);
+                EXPECT_NE(number(pasted), its_number);
             }
-            EXPECT_EQ(state(pasted), before);
             object_free(song);
         }
     path_setdefault(0);

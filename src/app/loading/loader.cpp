@@ -490,7 +490,7 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
         return nullptr;
     if (file.type == plugin_type)
         return make_from_plugin(file, name, arguments);
-    ContentsForFile contents(file.name, file.path);
+    PatcherToCome coming(file.name, file.path);
     auto* made = load({ file.name, file.path, file.type }, ContentsToCome::arguments(arguments), false, sym::hash_P->thing);
     if (is_patcher(made))
         static_cast<t_jpatcher*>(made)->set_class();

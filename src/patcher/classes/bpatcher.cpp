@@ -128,6 +128,7 @@ private:
         auto* contents = dictionary_in(d, sym::patcher);
         if (!contents)
             return t_jpatcher::create({});
+        PatcherToCome coming;
         if (name != sym::empty) {
             auto own = ContentsToCome::arguments(arguments);
             put_atoms(contents, sym::arguments, own);

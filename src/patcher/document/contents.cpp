@@ -131,13 +131,19 @@ static int32_t number_in(t_object* contents)
     return number;
 }
 
-// The patchers that came back with the number that they had. What was cut may be pasted twice, or be there again by Undo: then each further
-// one has a number of its own.
+// The patchers that came back with the number that they had. What was cut may be pasted twice, or be there again by Undo: all but one are
+// copies, with numbers of their own.
 static auto& returned = *new std::unordered_map<int32_t, t_jpatcher*>;
 
 static int32_t number_of(const t_jpatcher* p)
 {
     return is_patcher(p) && !p->arguments.empty() && p->arguments[0].type == ATOM_LONG ? p->arguments[0].l : 0;
+}
+
+static bool is_taken(int32_t number)
+{
+    auto known = returned.find(number);
+    return known != returned.end() && number_of(known->second) == number;
 }
 
 bool has_its_number_back(const t_jpatcher* p)
@@ -146,12 +152,31 @@ bool has_its_number_back(const t_jpatcher* p)
     return known != returned.end() && known->second == p;
 }
 
+// Undo has brought back what was cut, and this one had been pasted. It keeps its edits.
+static void become_copy(t_jpatcher* p)
+{
+    auto* b = box_of(p->box);
+    if (!b || has_its_number_back(p))
+        return;
+    OwnedDictionary d(dictionary_new()), contents(dictionary_new());
+    {
+        WritingForEditor writing;
+        jbox_appendtodictionary(b, d.get());
+    }
+    dictionary_appenddictionary(contents.get(), sym::boxes, contents_by_id({ b }));
+    CopyingBoxes copying;
+    ContentsToCome held(static_cast<t_object*>(contents.get()));
+    b->patcher->replace_box(b, d.get());
+}
+
 std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
 {
     auto padded = argpad(given);
     int32_t number = CopyingBoxes::come_back() ? number_in(s_innermost) : 0;
-    if (number != 0 && number_of(returned[number]) != number)
+    if (number != 0)
         padded[0] = as_atom(number);
+    if (number != 0 && is_taken(number))
+        later<become_copy>(returned[number]);
     return padded;
 }
 
@@ -196,20 +221,13 @@ void set_contents(t_jbox* b, t_object* contents)
         returning->has_its_contents(b);
 }
 
-// What was edited in a file stays behind where its name means another one.
-static bool stay_behind(t_object* contents, t_symbol* file)
-{
-    auto* former = symbol_in(as_contents(contents), sym::filepath);
-    return CopyingBoxes::were_cut() && former != sym::empty && former != file;
-}
-
-// The boxes in a subpatcher that was cut come back one by one.
+// A copy begins anew, and the boxes in a subpatcher that was cut come back one by one.
 void bring_back(t_jbox* b, t_object* contents)
 {
     set_contents(b, contents);
     auto* returning = CopyingBoxes::come_back() ? Edit::returning() : nullptr;
     auto* p = as_patcher(object_of(b));
-    if (returning && p && (p->is_abstraction ? stay_behind(contents, p->filepath) : CopyingBoxes::were_cut()))
+    if (returning && p && CopyingBoxes::were_cut() && !has_its_number_back(p))
         returning->has_its_contents(b);
     else if (returning)
         returning->add(b);
@@ -343,10 +361,13 @@ void bring_back_edits(t_jpatcher* p, t_object* contents)
 
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
-    if (stay_behind(contents, p->filepath))
-        return;
-    if (int32_t number = number_in(contents); number != 0 && number == number_of(p))
+    if (int32_t number = number_in(contents); number != 0) {
+        if (number != number_of(p)) {
+            CopyingBoxes copying(CopyingBoxes::ANOTHER_PATCHER);
+            return bring_back_edits(p, contents);
+        }
         returned[number] = p;
+    }
     bring_back_boxes(p, contents);
     each_box_with_contents(p, contents, set_contents);
 }
@@ -361,18 +382,21 @@ void bring_back_within(t_jbox* b)
         bring_back(b, contents);
     else if (p && contents)
         (CopyingBoxes::come_back() ? bring_back_boxes : bring_back_edits)(p, contents);
-    if (p && stay_behind(contents, p->filepath) && was_edited(as_contents(contents)))
+    auto* d = as_contents(contents);
+    if (p && CopyingBoxes::were_cut() && was_edited(d) && symbol_in(d, sym::filepath) != p->filepath)
         object_warn(b, "%s is another file here, so the edits of the one that was cut stayed behind", p->filename->name);
 }
 
-static t_symbol* full_name(const char* name, t_pathid path)
+static bool comes_back_itself(const char* file, t_pathid path)
 {
+    auto* contents = ContentsToCome::innermost();
     char full[2048] = "";
-    return path_topathname(path, name, full) == 0 ? gensym(full) : sym::empty;
+    path_topathname(path, file, full);
+    return !is_taken(number_in(contents)) && std::strcmp(symbol_in(as_contents(contents), sym::filepath)->name, full) == 0;
 }
 
-ContentsForFile::ContentsForFile(const char* name, t_pathid path)
-    : ContentsForFile(stay_behind(ContentsToCome::innermost(), full_name(name, path)))
+PatcherToCome::PatcherToCome(const char* file, t_pathid path)
+    : PatcherToCome(CopyingBoxes::were_cut() && !comes_back_itself(file, path))
 {
 }
 

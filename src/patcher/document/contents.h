@@ -57,15 +57,16 @@ private:
     static inline t_object* s_innermost = nullptr;
 };
 
-// A scope in which an abstraction is made from this file. What was cut where its name meant another file stays behind.
-class ContentsForFile {
+// A scope in which an abstraction is made from this file, or a panel from its document. What was cut is a copy when it is there again, or when
+// its name means another file.
+class PatcherToCome {
 public:
-    ContentsForFile(const char* name, t_pathid path);
+    explicit PatcherToCome(const char* file = "", t_pathid path = 0);
 
 private:
-    explicit ContentsForFile(bool stay_behind)
-        : m_copying(stay_behind ? CopyingBoxes::ANOTHER_PATCHER : CopyingBoxes::origin())
-        , m_contents(stay_behind ? nullptr : ContentsToCome::innermost())
+    explicit PatcherToCome(bool is_copy)
+        : m_copying(is_copy ? CopyingBoxes::ANOTHER_PATCHER : CopyingBoxes::origin())
+        , m_contents(is_copy ? nullptr : ContentsToCome::innermost())
     {
     }
     CopyingBoxes m_copying;

@@ -156,10 +156,12 @@ t_jbox* t_jpatcher::replace_box(t_jbox* old, t_dictionary* d)
     bool has_same_name = dictionary_getsym(own, sym::varname, &name) == 0 && name == old->varname;
     if (has_same_name)      // the name is available only once the old box has gone
         dictionary_deleteentry(own, sym::varname);
+    ContentsToCome contents(d);
     auto* made = make_box(own);
     object_free(own);
     if (!made)
         return nullptr;
+    bring_back_within(made);
     auto take_place = [&](t_symbol* which) {
         t_rect place = *jbox_rect(old, which), size = *jbox_rect(made, which);
         if (size.width <= 0 || size.height <= 0)

@@ -98,13 +98,13 @@ void ReturningBoxes::remember_settings_of(t_object* x)
     }
 }
 
-// An abstraction whose file has changed begins as that says. With a new number it gives its boxes new names for "#0".
+// An abstraction whose file has changed begins as that says.
 void ReturningBoxes::remember_settings(t_jbox* b)
 {
     remember_settings_of(b);
     auto* x = object_of(b);
     auto* p = as_patcher(x);
-    if (p && p->is_abstraction && !(has_its_boxes_back(p) && has_its_number_back(p)))
+    if (p && p->is_abstraction && !has_its_boxes_back(p))
         return;
     if (x != b)
         remember_settings_of(x);

@@ -153,6 +153,7 @@ t_word t_jpatchercontroller::paste_replace(t_symbol*, kiv::Atoms atoms)
     words.append(as_atom(static_cast<t_object*>(d)));
     words.append(static_cast<int32_t>(atoms.size()), atoms.data());
     CopyingBoxes copying(origin_of_copy());
+    ContentsToCome held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr));
     t_word result;
     {
         PastedReferences references(patcher, d);
