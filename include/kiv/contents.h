@@ -1,5 +1,5 @@
 // For authors in C++ (box.h): what an object holds and no document keeps, such as recorded notes or a sound. Undo brings it back with
-// the box, when the class says so with one line where it is set up:
+// the box, and so does Paste after Cut, when the class says so with one line where it is set up:
 //
 //     kiv::keep_contents<&Counter::m_count>(c);                         // a field that is a number, a symbol or a pointer
 //     kiv::keep_contents<&Recorder::notes, &Recorder::set_notes>(c);    // a method that answers the value, and one that takes it
@@ -31,8 +31,8 @@ KIV_BEGIN
 // stored under its name stays then. Documents that are opened, and texts that are typed, bring their own.
 int32_t box_is_copy(void) noexcept;
 
-// Whether it comes back by Undo or Redo, and gets what it held as soon as it is made. So it needs no file to begin with. A copy doesn't,
-// nor does a box whose contents the history had to drop.
+// Whether it comes back by Undo or Redo, or is pasted after it was cut, and gets what it held as soon as it is made. So it needs no file to
+// begin with. A copy doesn't, nor does a box whose contents the history had to drop.
 int32_t box_comes_back(void) noexcept;
 
 // For messages that change a value or something that isn't the box's own: whether the box has come back, and starts with an abstraction

@@ -4,11 +4,15 @@
 #include <kiv/loader.h>
 #include <kiv/scheduler.h>
 
+#include <algorithm>
+#include <functional>
+
 #include "core/text/atom_text.h"
 #include "params/hub/hub.h"
 #include "patcher/box/box.h"
 #include "patcher/cords/patchline.h"
 #include "patcher/document/contents.h"
+#include "patcherview/editing/clipboard.h"
 #include "support/boxes.h"
 #include "support/edited_patcher.h"
 #include "support/file_tree.h"
@@ -882,6 +886,49 @@ TEST_F(Contents, OfWhatWasCutArePasted)
             }
             object_free(song);
         }
+    path_setdefault(0);
+}
+
+TEST_F(Contents, OfWhatWasCutAreInWhateverIsMadeOfTheClipboard)
+{
+    files.write("held.kivpat", R"({"patcher": {"boxes": []}})");
+    path_setdefault(files.path(""));
+    auto replace = [&] {
+        auto* former = object_box("int");
+        edit("pastereplace", static_cast<t_object*>(former));
+        return patcher;
+    };
+    auto open = [] {
+        auto* clipboard = object_new(sym::nobox, sym::clipboard);
+        object_method(clipboard, gensym("newfrom"));
+        object_free(clipboard);
+        return shown_patchers.back();
+    };
+    auto paste = [&] {
+        edit("paste");
+        return patcher;
+    };
+    auto change_and_paste = [&] {      // as another program does
+        clipboard_settext(clipboard_composed_text() + "\n");
+        return paste();
+    };
+    const struct {
+        const char* name;
+        std::function<t_jpatcher*()> way;
+        int boxes;
+    } cases[] = { { "Paste", paste, 1 }, { "Paste Replace", replace, 1 }, { "New From Clipboard", open, 1 },
+        { "changed by another program", change_and_paste, 0 } };
+    for (auto& [name, way, boxes] : cases) {
+        SCOPED_TRACE(name);
+        auto* held = object_box("held");
+        object_box("int 5", static_cast<t_jpatcher*>(held->object));
+        static_cast<t_jpatcher*>(held->object)->dirty = 1;
+        edit("cut", static_cast<t_object*>(held));
+        auto* p = way();
+        ASSERT_EQ(p->box_count(), 1);
+        EXPECT_EQ(static_cast<t_jpatcher*>(p->boxes()[0]->object)->box_count(), boxes);
+        p == patcher ? object_free(p->boxes()[0]) : object_free(p);
+    }
     path_setdefault(0);
 }
 

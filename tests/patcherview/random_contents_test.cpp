@@ -9,6 +9,7 @@
 #include <optional>
 #include <random>
 #include <thread>
+#include <regex>
 
 #include "patcher/box/box.h"
 #include "support/edited_patcher.h"
@@ -197,9 +198,37 @@ protected:
         object_method(edited, s, s, int32_t(atoms.size()), atoms.data());
     }
 
+    // What these boxes hold for themselves. Under a name others may store something before they are pasted.
+    std::vector<std::string> held_alone(const std::vector<t_jbox*>& boxes)
+    {
+        std::vector<std::string> texts;
+        for (auto* b : boxes) {
+            auto* kind = kind_of(b);
+            auto text = std::string(object_classname(object_of(b))->name) + ": "
+                + (is_patcher(b->object) ? held(static_cast<t_jpatcher*>(b->object))
+                        : kind           ? ask(b, kind->question)
+                                         : "");
+            texts.push_back(std::regex_replace(text, std::regex("(coll|dict|value): [^\n]*"), "$1"));
+        }
+        std::ranges::sort(texts);
+        return texts;
+    }
+    void paste_what_was_cut(t_jpatcher* p)
+    {
+        auto others = p->boxes();
+        send("paste", {});
+        milf_idle();
+        posted();
+        auto pasted = p->boxes();
+        std::erase_if(pasted, [&](auto* b) { return std::ranges::count(others, b) > 0; });
+        EXPECT_EQ(held_alone(pasted), std::exchange(cut, {})) << story;
+    }
+
     void edit(t_jpatcher* p)
     {
         edited = controller_of(p);
+        if (!cut.empty())
+            return paste_what_was_cut(p);
         auto boxes = p->boxes();
         auto* text = kinds[below(std::size(kinds))].text;
         auto new_box = [&] {
@@ -222,7 +251,13 @@ protected:
         switch (below(8)) {
         case 0: return send("removeobjects", some);
         case 1: return send("duplicate", some);
-        case 2: return send("cut", some);
+        case 2: {
+            std::vector<t_jbox*> all;
+            for (auto& atom : some)
+                all.push_back(as_box(atom.o));
+            cut = held_alone(all);
+            return send("cut", some);
+        }
         case 3: send("copy", some); [[fallthrough]];
         case 4: return send("paste", {});
         case 5: {      // as one does by dropping another on it
@@ -273,6 +308,7 @@ protected:
     {
         while (place != wanted && !HasFailure()) {
             bool is_back = wanted < place;
+            cut.clear();      // it may be there again
             auto& step = steps[is_back ? --place : place++];
             story = (is_back ? "undoing " : "redoing ") + step.story + "after ";
             store();
@@ -306,6 +342,7 @@ protected:
     t_jpatcher* other;
     t_jpatchercontroller* edited;
     bool was_mended;
+    std::vector<std::string> cut;      // what it held, until it is pasted
     std::mt19937 random;
     std::map<const Kind*, std::string> fresh;
     std::string story;

@@ -391,7 +391,8 @@ static bool comes_back_itself(const char* file, t_pathid path)
 {
     auto* contents = ContentsToCome::innermost();
     char full[2048] = "";
-    path_topathname(path, file, full);
+    if (*file)
+        path_topathname(path, file, full);
     return !is_taken(number_in(contents)) && std::strcmp(symbol_in(as_contents(contents), sym::filepath)->name, full) == 0;
 }
 

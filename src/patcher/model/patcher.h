@@ -217,7 +217,7 @@ struct t_jpatcher : kiv::Object {
     t_symbol* filepath = sym::empty;
     t_symbol* savefilepath = sym::empty;
     int32_t dirty = 0;
-    bool was_restored = false;      // by Undo, with boxes that its file doesn't have
+    bool was_restored = false;      // by Undo or Paste, with boxes that its file doesn't have
     bool is_tool = false;           // fills a window of the program's own, and is no document
     char ishelpfile = 0;
     t_object* collective = nullptr;

@@ -1,5 +1,5 @@
-// The boxes that come back within one edit, by Undo, Redo or a mended text, each with what it held. When an abstraction is among them, it
-// starts once all of them are there, so clocks run and menus are full. But everything stands as it did:
+// The boxes that come back within one edit, by Undo, Redo, a mended text, or Paste after Cut, each with what it held. When an abstraction is
+// among them, it starts once all of them are there, so clocks run and menus are full. But everything stands as it did:
 //
 // - They speak to each other alone, by cords and by names. Only an abstraction that says goodbye (it has a freebang in it) is heard under
 //   the names that it speaks to: they heard that it went.

@@ -29,6 +29,7 @@
 #include "patcher/model/edit.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcherview/editing/clipboard_image.h"
+#include "patcherview/editing/controller.h"
 #include "patcherview/patcherview.h"
 #include "ui/input/text_clipboard.h"
 
@@ -275,7 +276,7 @@ struct Clipboard : kiv::Object {
     void new_from()
     {
         loadbang_clearqueue();
-        CopyingBoxes copying;
+        t_jpatchercontroller::Pasting pasting(nullptr);
         t_object* made = nullptr;
         if (int32_t kinds = clipboard_getdatatypes(); kinds & CLIPBOARD_OLD_PATCHER) {
             made = patcher_from_old_text();

@@ -121,6 +121,16 @@ struct t_jpatchercontroller : kiv::Object {
     int32_t paste_at(t_pt point);      // with the corner of what is pasted there
     void paste_file_at(t_symbol* name, t_pt point);
 
+    // A scope in which the boxes on the clipboard are made. What was cut comes back with what it held.
+    class Pasting {
+    public:
+        explicit Pasting(const t_jpatchercontroller* c);      // null for a new patcher
+
+    private:
+        CopyingBoxes m_copying;
+        ContentsToCome m_held;
+    };
+
     t_jpatcher* patcher;
     t_jundo* history;
     t_object* view = nullptr;      // that hears of the transactions, and shows what is new; without one all of the patcher's hear
@@ -135,8 +145,8 @@ private:
     t_pt m_paste_offset {};
     bool m_is_offset_given = false;      // the patcher's paste offset is somebody else's
 
-    CopyingBoxes::Origin origin_of_copy() const;                      // of what the clipboard holds
-    static inline t_jpatchercontroller* s_copied_from = nullptr;      // the last copy; null once this has gone
+    static CopyingBoxes::Origin origin_of_copy(const t_jpatchercontroller* c);      // of what the clipboard holds
+    static inline t_jpatchercontroller* s_copied_from = nullptr;                    // the last copy; null once this has gone
     static inline std::string s_copied_text;
     static inline t_dictionary* s_cut = nullptr;      // what the boxes held, by their ids, when the last copy was a cut
 

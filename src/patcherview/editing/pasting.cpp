@@ -76,12 +76,18 @@ private:
 }
 
 // Another program may have put a text there since, whose ids are not this patcher's.
-CopyingBoxes::Origin t_jpatchercontroller::origin_of_copy() const
+CopyingBoxes::Origin t_jpatchercontroller::origin_of_copy(const t_jpatchercontroller* c)
 {
-    bool is_known = clipboard_composed_text() == s_copied_text, is_own = is_known && s_copied_from == this;
+    bool is_known = clipboard_composed_text() == s_copied_text, is_own = is_known && c && s_copied_from == c;
     if (is_known && s_cut)
         return is_own ? CopyingBoxes::CUT_HERE : CopyingBoxes::CUT_ELSEWHERE;
     return is_own ? CopyingBoxes::SAME_PATCHER : CopyingBoxes::ANOTHER_PATCHER;
+}
+
+t_jpatchercontroller::Pasting::Pasting(const t_jpatchercontroller* c)
+    : m_copying(origin_of_copy(c))
+    , m_held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr))
+{
 }
 
 t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
@@ -120,8 +126,7 @@ t_word t_jpatchercontroller::paste(t_symbol*, kiv::Atoms atoms)
     constexpr double step = 15;
     int32_t flags = atoms.empty() ? 0 : atom_getlong(&atoms[0]), kinds = clipboard_getdatatypes(), result = -1;
     Transaction transaction(this, command_label(sym::paste));
-    CopyingBoxes copying(origin_of_copy());
-    ContentsToCome held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr));
+    Pasting pasting(this);
     m_paste_offset = { m_paste_offset.x + step, m_paste_offset.y + step };
     if (kinds & CLIPBOARD_PATCHER) {
         if (auto* d = clipboard_dictionary()) {
@@ -152,8 +157,7 @@ t_word t_jpatchercontroller::paste_replace(t_symbol*, kiv::Atoms atoms)
     words.append(as_atom(SCROLL_TO | SELECT));
     words.append(as_atom(static_cast<t_object*>(d)));
     words.append(static_cast<int32_t>(atoms.size()), atoms.data());
-    CopyingBoxes copying(origin_of_copy());
-    ContentsToCome held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr));
+    Pasting pasting(this);
     t_word result;
     {
         PastedReferences references(patcher, d);
