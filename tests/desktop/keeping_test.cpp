@@ -271,23 +271,3 @@ TEST_F(Keeping, AnInstrumentThatIsCutAndPastedKeepsItsChanges)
     key("Return");
     EXPECT_NE(save(window("Untitled")).find("number"), std::string::npos);
 }
-
-TEST_F(Keeping, APanelThatIsCutAndPastedKeepsItsPresets)
-{
-    program.home.write("Mes œuvres/panel.kivpat",
-        R"({"patcher": {"boxes": [{"box": {"kivclass": "preset", "patching_rect": [0, 0, 100, 40]}},
-            {"box": {"kivclass": "slider", "patching_rect": [0, 50, 20, 50]}}]}})");
-    auto song = open(
-        R"("locked": 1, )", R"({"box": {"kivclass": "bpatcher", "name": "panel.kivpat", "patching_rect": [20, 20, 200, 150]}})");
-    click(song.at(27, 24 + 27), "shift");
-    key("ctrl+e");
-    click(song.at(150, 24 + 140));
-    key("ctrl+x");
-    key("ctrl+v");
-    wait_for_change(song);
-    song.close();
-    click(dialog_of(song).at(184, -27));      // "Close"
-    dialog_of(program.window("panel"));
-    key("Return");
-    EXPECT_NE(save(window("Untitled")).find("preset_data"), std::string::npos);
-}

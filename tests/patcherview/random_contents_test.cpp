@@ -9,7 +9,6 @@
 #include <optional>
 #include <random>
 #include <thread>
-#include <regex>
 
 #include "patcher/box/box.h"
 #include "support/edited_patcher.h"
@@ -208,7 +207,10 @@ protected:
                 + (is_patcher(b->object) ? held(static_cast<t_jpatcher*>(b->object))
                         : kind           ? ask(b, kind->question)
                                          : "");
-            texts.push_back(std::regex_replace(text, std::regex("(coll|dict|value): [^\n]*"), "$1"));
+            for (std::string shared : { "coll: ", "dict: ", "value: " })
+                for (size_t at; (at = text.find(shared)) != text.npos;)
+                    text.replace(at + shared.size() - 2, text.find('\n', at) - at - shared.size() + 2, "");
+            texts.push_back(text);
         }
         std::ranges::sort(texts);
         return texts;
@@ -342,11 +344,11 @@ protected:
     t_jpatcher* other;
     t_jpatchercontroller* edited;
     bool was_mended;
-    std::vector<std::string> cut;      // what it held, until it is pasted
     std::mt19937 random;
     std::map<const Kind*, std::string> fresh;
     std::string story;
     int number = 0;
+    std::vector<std::string> cut;      // what it held, until it is pasted
 };
 
 TEST_F(RandomContents, GoBackAndForthWithTheirBoxes)

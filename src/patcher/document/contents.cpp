@@ -101,83 +101,14 @@ static bool had_to_go(t_object* contents)
 
 int32_t box_comes_back() noexcept { return CopyingBoxes::come_back() && !had_to_go(ContentsToCome::innermost()); }
 
-// The dictionary that the contents of a patcher are, or null.
-static t_dictionary* as_contents(t_object* contents)
-{
-    return object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
-}
-
 t_object* ContentsToCome::of_inner(t_dictionary* box)
 {
-    auto* outer = as_contents(s_innermost);
+    auto* outer = object_classname_compare(s_innermost, sym::dictionary) ? static_cast<t_dictionary*>(s_innermost) : nullptr;
     t_symbol* id = nullptr;
     t_object* contents = nullptr;
     if (outer && dictionary_getsym(box, sym::id, &id) == 0 && id)
         dictionary_getobject(dictionary_in(outer, sym::boxes), id, &contents);
     return contents;
-}
-
-static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
-{
-    t_symbol* value = sym::empty;
-    dictionary_getsym(d, key, &value);
-    return value;
-}
-
-static int32_t number_in(t_object* contents)
-{
-    int32_t number = 0;
-    dictionary_getlong(as_contents(contents), sym::number, &number);
-    return number;
-}
-
-// The patchers that came back with the number that they had. What was cut may be pasted twice, or be there again by Undo: all but one are
-// copies, with numbers of their own.
-static auto& returned = *new std::unordered_map<int32_t, t_jpatcher*>;
-
-static int32_t number_of(const t_jpatcher* p)
-{
-    return is_patcher(p) && !p->arguments.empty() && p->arguments[0].type == ATOM_LONG ? p->arguments[0].l : 0;
-}
-
-static bool is_taken(int32_t number)
-{
-    auto known = returned.find(number);
-    return known != returned.end() && number_of(known->second) == number;
-}
-
-bool has_its_number_back(const t_jpatcher* p)
-{
-    auto known = returned.find(number_of(p));
-    return known != returned.end() && known->second == p;
-}
-
-// Undo has brought back what was cut, and this one had been pasted. It keeps its edits.
-static void become_copy(t_jpatcher* p)
-{
-    auto* b = box_of(p->box);
-    if (!b || has_its_number_back(p))
-        return;
-    OwnedDictionary d(dictionary_new()), contents(dictionary_new());
-    {
-        WritingForEditor writing;
-        jbox_appendtodictionary(b, d.get());
-    }
-    dictionary_appenddictionary(contents.get(), sym::boxes, contents_by_id({ b }));
-    CopyingBoxes copying;
-    ContentsToCome held(static_cast<t_object*>(contents.get()));
-    b->patcher->replace_box(b, d.get());
-}
-
-std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
-{
-    auto padded = argpad(given);
-    int32_t number = CopyingBoxes::come_back() ? number_in(s_innermost) : 0;
-    if (number != 0)
-        padded[0] = as_atom(number);
-    if (number != 0 && is_taken(number))
-        later<become_copy>(returned[number]);
-    return padded;
 }
 
 int32_t return_number() noexcept { return on_main_thread() ? CopyingBoxes::number() : 0; }
@@ -266,6 +197,19 @@ static t_dictionary* document_of(t_jpatcher* p)
     return d;
 }
 
+// The dictionary that such contents are, or null.
+static t_dictionary* as_contents(t_object* contents)
+{
+    return object_classname_compare(contents, sym::dictionary) ? static_cast<t_dictionary*>(contents) : nullptr;
+}
+
+static t_symbol* symbol_in(t_dictionary* d, t_symbol* key)
+{
+    t_symbol* value = sym::empty;
+    dictionary_getsym(d, key, &value);
+    return value;
+}
+
 static bool was_edited(t_dictionary* contents)
 {
     int32_t is_edited = 0;
@@ -297,6 +241,66 @@ static t_object* contents_of_patcher(t_jpatcher* p)
     dictionary_appenddictionary(d, sym::boxes, contents_by_id(p->boxes()));
     return d;
 }
+
+// ---- "#0" -----------------------------------------------------------------------------------------------------------
+
+static int32_t number_in(t_object* contents)
+{
+    int32_t number = 0;
+    dictionary_getlong(as_contents(contents), sym::number, &number);
+    return number;
+}
+
+// The patchers that came back with the number that they had. What was cut may be pasted twice, or be there again by Undo: all but one are
+// copies, with numbers of their own.
+static auto& returned = *new std::unordered_map<int32_t, t_jpatcher*>;
+
+static int32_t number_of(const t_jpatcher* p)
+{
+    return is_patcher(p) && !p->arguments.empty() && p->arguments[0].type == ATOM_LONG ? p->arguments[0].l : 0;
+}
+
+static bool is_taken(int32_t number)
+{
+    auto known = returned.find(number);
+    return known != returned.end() && number_of(known->second) == number;
+}
+
+bool has_its_number_back(const t_jpatcher* p)
+{
+    auto known = returned.find(number_of(p));
+    return known != returned.end() && known->second == p;
+}
+
+// Undo has brought back what was cut, and this one had been pasted. It keeps its edits.
+static void become_copy(t_jpatcher* p)
+{
+    auto* b = box_of(p->box);
+    if (!b || has_its_number_back(p))
+        return;
+    OwnedDictionary d(dictionary_new()), contents(dictionary_new());
+    {
+        WritingForEditor writing;
+        jbox_appendtodictionary(b, d.get());
+    }
+    dictionary_appenddictionary(contents.get(), sym::boxes, contents_by_id({ b }));
+    CopyingBoxes copying;
+    ContentsToCome held(static_cast<t_object*>(contents.get()));
+    b->patcher->replace_box(b, d.get());
+}
+
+std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
+{
+    auto padded = argpad(given);
+    int32_t number = CopyingBoxes::come_back() ? number_in(s_innermost) : 0;
+    if (number != 0)
+        padded[0] = as_atom(number);
+    if (number != 0 && is_taken(number))
+        later<become_copy>(returned[number]);
+    return padded;
+}
+
+// ---- what comes back ------------------------------------------------------------------------------------------------
 
 bool has_its_boxes_back(t_jpatcher* p)
 {
