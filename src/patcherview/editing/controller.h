@@ -12,6 +12,7 @@
 
 #include "core/atoms/atom.h"
 #include "core/containers/dictionary.h"
+#include "core/object/object.h"
 #include "patcher/box/insertion.h"
 #include "patcher/box/sets.h"
 #include "patcher/document/contents.h"
@@ -127,6 +128,7 @@ struct t_jpatchercontroller : kiv::Object {
         explicit Pasting(const t_jpatchercontroller* c);      // null for a new patcher
 
     private:
+        KeptObject m_cut;      // another copy may be made while the new boxes ask the user something
         CopyingBoxes m_copying;
         ContentsToCome m_held;
     };

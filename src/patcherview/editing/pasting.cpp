@@ -85,7 +85,8 @@ CopyingBoxes::Origin t_jpatchercontroller::origin_of_copy(const t_jpatchercontro
 }
 
 t_jpatchercontroller::Pasting::Pasting(const t_jpatchercontroller* c)
-    : m_copying(origin_of_copy(c))
+    : m_cut(s_cut)
+    , m_copying(origin_of_copy(c))
     , m_held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr))
 {
 }
