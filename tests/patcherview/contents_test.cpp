@@ -92,6 +92,7 @@ TEST_F(Contents, OfBuffersAreHeldUntilTheyFillTheMemory)
     auto* name = gensym("contents.drums");
     auto frames = [&] { return name->thing ? object_attr_getlong(name->thing, gensym("frames")) : -1; };
     ask(object_box("buffer~ contents.drums 20"), "replace " + files.name + "/a.wav");
+    edit("copy", patcher->boxes()[0]->id);      // what another test has cut takes memory, too
     edit("duplicate", patcher->boxes()[0]->id);
     EXPECT_EQ(frames(), 441);
     ask(patcher->boxes()[1], "replace " + files.name + "/b.wav");
