@@ -75,14 +75,9 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
 double Sequencer::keep_time()
 {
     constexpr double longest_delay = 1000;      // else the time was set
-    constexpr double longest_lag = 100;         // when it goes on growing there is too much work, and all else would wait
     double time = now(), delay = time - m_due;
-    bool is_too_much = m_lag > longest_lag && delay > m_lag;
-    if (is_too_much)
-        scheduler().pauses += delay;
-    if (delay < 0 || delay > longest_delay || is_too_much)
+    if (delay < 0 || delay > longest_delay)
         m_due = time;
-    m_lag = time - m_due;
     scheduler().time = m_due;
     return time;
 }

@@ -309,6 +309,7 @@ struct {
     double now = 0;       // of the newest tick: others come while a clock's call waits for the user
     double work = 0;      // what its calls took
     double from = 0, until = 0;
+    double lag = 0;       // how late the first clock is because of others
 
     void end(t_scheduler* x, double time)
     {
@@ -322,6 +323,10 @@ struct {
         if (passed > longest_hold_up || from > time)
             from = time;
         now = time;
+        constexpr double longest_lag = 100;      // when it goes on growing there is too much work, and music gives way to all else
+        double last_lag = std::exchange(lag, from - x->own_queue.first_time());
+        if (last_lag > longest_lag && lag > last_lag)
+            x->pauses += lag;
     }
     bool is_on_time(double due) const { return ::is_on_time(due > until ? now : from, due); }
 } hold_up;
