@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
+#include "system/scheduler/systimer.h"
 
 Sequencer::Sequencer(void (*put)(Sequencer* x, int32_t byte), void (*done)(Sequencer* x))
     : m_put(put)
@@ -61,8 +62,7 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
     m_slowness = slowness_at(rate < 1 ? 1024 : int32_t(rate));
     m_elapsed = m_sequence[0].delay;
     m_tick_count = 0;
-    // Whoever starts it may hold up the first tick, or this one, as while a document is opened: it begins when that is over.
-    m_has_begun = m_tick_limit != 0 || m_is_at_end || (is_in_tick && !is_tick_over());
+    m_has_begun = m_tick_limit != 0 || !is_held_up();      // as while a document is opened: it begins when that is over
     m_due = now();
     if (!m_has_begun)
         m_clock.delay(0);
@@ -116,10 +116,9 @@ void Sequencer::play()
     constexpr double shortest_round = 1;      // a loop of shorter ones could never catch up, and all other clocks would wait
     if (scaled(m_elapsed) < shortest_round)
         scheduler().time = came;
-    m_is_at_end = true;
     lock.unlock();
+    call_begin = raw_time();      // however long the last note took, what the end starts is in time
     m_done(this);
-    m_is_at_end = false;
 }
 
 // Takes a tick. There are 48 ticks to a second of the recording; their distance sets the speed.

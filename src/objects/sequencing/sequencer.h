@@ -130,7 +130,6 @@ private:
     void (*m_done)(Sequencer* x);
     kiv::Clock m_clock { this, kiv::method<&Sequencer::play> };
     uint32_t m_run = 0;      // counts what started or stopped
-    bool m_is_at_end = false;
     t_symbol* m_file_name = nullptr;
     kiv::HeldWrites<Sequencer, MidiSequence> m_writes { this, &Sequencer::write_named };
 };

@@ -309,7 +309,7 @@ struct {
     double now = 0;       // of the newest tick: others come while a clock's call waits for the user
     double work = 0;      // what its calls took
     double from = 0, until = 0;
-    double lag = 0;       // how late the first clock is because of others
+    double lag = 0;      // how late the first clock is because of others
 
     void end(t_scheduler* x, double time)
     {
@@ -323,7 +323,8 @@ struct {
         if (passed > longest_hold_up || from > time)
             from = time;
         now = time;
-        constexpr double longest_lag = 100;      // when it goes on growing there is too much work, and music gives way to all else
+        constexpr double longest_lag =
+            100;      // when it goes on growing there is too much work, and music gives way to all else
         double last_lag = std::exchange(lag, from - x->own_queue.first_time());
         if (last_lag > longest_lag && lag > last_lag)
             x->pauses += lag;
@@ -343,7 +344,6 @@ void begin_with_tick(t_scheduler* x, double time)
 }
 
 constexpr double longest_work = 25;      // of a tick: then the next one brings what has come meanwhile
-double tick_end = 0;                     // in raw_time
 
 }
 
@@ -358,7 +358,7 @@ void scheduler_stop()
     drop_all(main_scheduler->own_queue);
 }
 
-bool is_tick_over() { return raw_time() > tick_end; }
+bool is_held_up() { return !is_in_tick || raw_time() - call_begin > longest_work; }
 
 void sched_tick(double until)
 {
@@ -371,8 +371,7 @@ void sched_tick(double until)
     list_this_thread();
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
     Run run(x);
-    double begin = raw_time();
-    tick_end = begin + longest_work;
+    double begin = call_begin = raw_time();
     auto& now = hold_up.now;
     begin_with_tick(x, until);
     count_pause(x, now, until);
@@ -382,22 +381,22 @@ void sched_tick(double until)
     is_in_tick = true;
     call_polled(x);
     bool had_midi = false, had_clock = true;
-    double work = 0, missed_ticks = std::trunc((now - hold_up.from) / longest_work);
-    for (double i = poll_throttle * (1 + missed_ticks); i > 0 && (had_midi || had_clock) && work < longest_work; --i) {
+    auto work = [begin] { return call_begin - begin; };
+    for (int32_t calls = 0; calls < poll_throttle && (had_midi || had_clock) && work() < longest_work; call_begin = raw_time()) {
         show_time(x, now);
         had_midi = deliver_midi_packet(now);
         show_time(x, now);
+        calls += is_on_time(now, x->own_queue.first_time());      // those of ticks that were missed don't count
         had_clock = x->own_queue.first_time() <= now
             && call_first(x, x->own_queue, x->time, [](double due, double time) -> std::optional<double> {
                    if (due > hold_up.now)
                        return std::nullopt;
                    return hold_up.is_on_time(due) ? time : hold_up.now;
                });
-        work = raw_time() - begin;
     }
     show_time(x, now);
     is_in_tick = false;
-    hold_up.work = work;
+    hold_up.work = work();
     critical_exit(nullptr);
 }
 

@@ -43,7 +43,8 @@ inline std::atomic<double> scheduler_slop = 25;               // a clock that is
 void sched_tick(double now);
 inline std::atomic<uint32_t> tick_number = 1;      // of the newest
 extern constinit thread_local bool is_in_tick;
-bool is_tick_over();      // it has worked for long: what is due comes with the next one
+inline constinit thread_local double call_begin = 0;      // of the newest call of a tick, in raw_time
+bool is_held_up();                                        // by the main thread, or by a call that takes long
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
 bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown);
