@@ -150,11 +150,15 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
     EXPECT_EQ("x ", tick_at(2 + work));
     EXPECT_EQ(2 + work, seen);
 
+    EXPECT_EQ("", tick_at(3 + work));
     x->clock.delay(100);
     EXPECT_EQ("", tick_at(500));
     EXPECT_EQ("", tick_at(599));
     EXPECT_EQ("x ", tick_at(601));
     EXPECT_EQ(600, seen);
+
+    x->clock.delay(40);      // what the last tick called goes on
+    EXPECT_EQ("x ", tick_at(641));
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

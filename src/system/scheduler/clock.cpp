@@ -48,7 +48,7 @@ static void leave_when_silent(t_clock* c)
         drop_clocks({ c });
 }
 
-void clock_enqueue(t_clock* c, double time, double offset, uint32_t last_tick)
+void clock_enqueue(t_clock* c, double time, double offset, bool is_delay)
 {
     if (!is_clock(c))
         return;
@@ -68,7 +68,7 @@ void clock_enqueue(t_clock* c, double time, double offset, uint32_t last_tick)
         is_waiting = queue.insert(c, due);
         if (is_waiting) {
             c->time = time;
-            c->last_tick = last_tick;
+            c->begins_after = is_delay && !is_in_tick && c->called_in != tick_number ? tick_number.load() : 0;
         }
     }
     leave_when_silent(c);
@@ -81,7 +81,7 @@ void clock_fset2(t_clock* c, double time, double offset) noexcept { clock_enqueu
 void clock_fdelay2(t_clock* c, double milliseconds, double offset) noexcept
 {
     if (is_clock(c))
-        clock_enqueue(c, time_for(c) + milliseconds, offset, is_in_tick ? 0 : tick_number.load());
+        clock_enqueue(c, time_for(c) + milliseconds, offset, true);
 }
 
 void clock_delay(t_clock* c, int32_t milliseconds) noexcept { clock_fdelay2(c, std::max(milliseconds, 0), 0); }

@@ -20,8 +20,9 @@ struct t_clock : t_object {
     std::atomic<ClockQueue*> queue = nullptr;      // the queue that the clock waits in
     size_t place;                                  // the index in that queue
     bool is_polled;
-    double time;             // what the scheduler shows while the function runs
-    uint32_t last_tick;      // the one before it was set for a delay, or 0 when it was set within a tick
+    double time;                 // what the scheduler shows while the function runs
+    uint32_t called_in = 0;      // the number of the tick
+    uint32_t begins_after;       // the tick since which it was set for a delay, or 0 when it goes on from a tick
 
     t_object* owner = nullptr;
     Owned<t_clock> owned;
@@ -29,7 +30,7 @@ struct t_clock : t_object {
 };
 
 // Sets a clock at a time, or for `offset` later than it will then see. A time that is no number means never.
-void clock_enqueue(t_clock* c, double time, double offset, uint32_t last_tick = 0);
+void clock_enqueue(t_clock* c, double time, double offset, bool is_delay = false);
 void clock_enter(ClockQueue& queue, t_clock* c, double time);      // for a queue that is no scheduler's
 bool clock_take_out(t_clock* c);                                   // whether it was waiting
 void clock_setowner(t_clock* c, void* owner);

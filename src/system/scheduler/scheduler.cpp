@@ -235,6 +235,7 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
             return true;
         shown.store(*time, std::memory_order_relaxed);
         call.emplace(x, c);
+        c->called_in = tick_number;
         queue.remove(c);
     }
     (*call)();
@@ -332,7 +333,8 @@ struct {
     bool is_on_time(double due) const { return ::is_on_time(due > until ? now : from, due); }
 } hold_up;
 
-// What was set for a delay while no tick could run counts from this one on: a song that takes long to open begins when it is there.
+// What began with a delay while no tick could run counts from this one on: a song that takes long to open begins when it is there. A clock
+// that the last tick called goes on instead, such as that of a box which draws each time.
 void begin_with_tick(t_scheduler* x, double time)
 {
     uint32_t last_tick = tick_number++;
@@ -340,7 +342,7 @@ void begin_with_tick(t_scheduler* x, double time)
     if (passed < scheduler_slop)
         return;
     Locked lock(x->own_queue.region);
-    x->own_queue.shift(passed, [last_tick](auto& c) { return c.last_tick == last_tick; });
+    x->own_queue.shift(passed, [last_tick](auto& c) { return c.begins_after == last_tick; });
 }
 
 constexpr double longest_work = 25;      // of a tick: then the next one brings what has come meanwhile
