@@ -84,11 +84,15 @@ void ClockQueue::remove(t_clock* c)
 
 void ClockQueue::shift(double milliseconds, const std::function<bool(const t_clock& c)>& moves)
 {
+    bool has_moved = false;
     for (auto& entry : m_heap)
         if (moves(*entry.clock)) {
             entry.time += milliseconds;
             entry.clock->time += milliseconds;
+            has_moved = true;
         }
+    if (!has_moved)
+        return;
     std::sort(m_heap.begin(), m_heap.end());      // a sorted array is a heap
     renumber();
 }

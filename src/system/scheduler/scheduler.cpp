@@ -324,8 +324,7 @@ struct {
         if (passed > longest_hold_up || from > time)
             from = time;
         now = time;
-        constexpr double longest_lag =
-            100;      // when it goes on growing there is too much work, and music gives way to all else
+        constexpr double longest_lag = 100;      // when it goes on growing there is too much work, and music gives way
         double last_lag = std::exchange(lag, from - x->own_queue.first_time());
         if (last_lag > longest_lag && lag > last_lag)
             x->pauses += lag;
