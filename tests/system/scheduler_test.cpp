@@ -159,6 +159,16 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
 
     x->clock.delay(40);      // what the last tick called goes on
     EXPECT_EQ("x ", tick_at(641));
+
+    auto* song = kiv::make<Timed>("song", [=] {      // what a document starts, begins when that is open
+        LongCall opening;
+        x->clock.delay(0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(work));
+    });
+    song->clock.delay(1);
+    EXPECT_EQ("song ", tick_at(642));
+    EXPECT_EQ("x ", tick_at(642 + work));
+    EXPECT_EQ(642 + work, seen);
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

@@ -68,7 +68,8 @@ void clock_enqueue(t_clock* c, double time, double offset, bool is_delay)
         is_waiting = queue.insert(c, due);
         if (is_waiting) {
             c->time = time;
-            c->begins_after = is_delay && !is_in_tick && c->called_in != tick_number ? tick_number.load() : 0;
+            c->begins_after =
+                is_delay && (!is_in_tick || LongCall::is_any()) && c->called_in != tick_number ? tick_number.load() : 0;
         }
     }
     leave_when_silent(c);

@@ -359,7 +359,7 @@ void scheduler_stop()
     drop_all(main_scheduler->own_queue);
 }
 
-bool is_held_up() { return !is_in_tick || raw_time() - call_begin > longest_work; }
+bool is_held_up() { return !is_in_tick || LongCall::is_any() || raw_time() - call_begin > longest_work; }
 
 void sched_tick(double until)
 {
@@ -386,6 +386,9 @@ void sched_tick(double until)
     for (int32_t calls = 0; calls < poll_throttle && (had_midi || had_clock) && work() < longest_work; call_begin = raw_time()) {
         show_time(x, now);
         had_midi = deliver_midi_packet(now);
+        call_begin = had_midi ? raw_time() : call_begin;
+        if (work() > longest_work)
+            break;
         show_time(x, now);
         calls += is_on_time(now, x->own_queue.first_time());      // those of ticks that were missed don't count
         had_clock = x->own_queue.first_time() <= now

@@ -5,6 +5,8 @@
 
 #include <kiv/scheduler.h>
 
+#include <utility>
+
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
 #include "system/scheduler/clock.h"
@@ -45,6 +47,25 @@ inline std::atomic<uint32_t> tick_number = 1;      // of the newest
 extern constinit thread_local bool is_in_tick;
 inline constinit thread_local double call_begin = 0;      // of the newest call of a tick, in raw_time
 bool is_held_up();                                        // by the main thread, or by a call that takes long
+
+// A scope in which a call is bound to take long, as when it opens a document.
+class LongCall {
+public:
+    explicit LongCall(bool is_long = true)
+        : m_outer(std::exchange(s_is_any, is_long))
+    {
+    }
+    ~LongCall() { s_is_any = m_outer; }
+    LongCall(const LongCall&) = delete;
+    LongCall& operator=(const LongCall&) = delete;
+
+    static bool is_any() { return s_is_any; }
+
+private:
+    bool m_outer;
+    static inline constinit thread_local bool s_is_any = false;
+};
+
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
 bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown);
