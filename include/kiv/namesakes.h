@@ -17,9 +17,9 @@
 //
 // A new box that brings something of its own to the name, such as a file that it reads, says so just before: s_all.will_replace(this, notes).
 // Undo of the edit that makes it then takes that back, for all of the name, and Redo takes back what Undo did. What was stored since stays,
-// so the class has a method for it, which changes as much of `brought` as is still there into `former`:
+// so the class has a method that tells what is there then. It changes as much of `brought` as is still there into `former`:
 //
-//     void take_back(const std::shared_ptr<…>& brought, const std::shared_ptr<…>& former);
+//     std::shared_ptr<…> taken_back(const std::shared_ptr<…>& brought, const std::shared_ptr<…>& former);
 //
 // Boxes may get their names on any thread. The rest is for the main thread.
 #pragma once
@@ -40,8 +40,21 @@ namespace kiv {
 template<class Value> struct KeptByName {
     Value value;
     bool is_before_start = false;            // and is to stand again after it
-    std::shared_ptr<KeptByName> joined;      // that of others, who came back later and share the name
+    std::shared_ptr<KeptByName> joined;      // that of others, who had begun the name anew when this came back
     size_t bytes() const { return bytes_of(value); }
+    void join(std::shared_ptr<KeptByName> other)
+    {
+        for (auto* each = other.get(); each; each = each->joined.get())
+            if (each == this)
+                return;
+        joined = std::move(other);
+    }
+};
+
+// What a box brings to a name that others have, and where that was kept, when the box comes back.
+template<class Value> struct BroughtToName {
+    Value value;
+    std::shared_ptr<KeptByName<Value>> former;
 };
 
 template<class T> class Namesakes {
@@ -86,11 +99,13 @@ public:
                 entry.kept.reset();
     }
 
-    template<class Value> void will_replace(T* x, const Value& brought) const
+    template<class Value>
+    void will_replace(T* x, const Value& brought, const std::shared_ptr<KeptByName<Value>>& former = nullptr) const
     {
-        static_assert(std::is_same_v<decltype(&T::take_back), void (T::*)(const Value&, const Value&)>);
+        static_assert(std::is_same_v<decltype(&T::taken_back), Value (T::*)(const Value&, const Value&)>);
+        BroughtToName<Value> all { brought, former };
         if (replaced && newest(name_of(x), x))
-            keep_replaced_contents(x, &brought, replaced);
+            keep_replaced_contents(x, &all, replaced);
     }
 
     // ---- what keep_shared_contents asks -------------------------------------------------------------------------------
@@ -115,8 +130,8 @@ public:
     }
 
     // Who comes back brings the former value back, for all of the name. But when that has lived on since he went, even if it was emptied, he
-    // finds it as it is. When others have begun the name anew, what they hold stays, and he brings what can stand beside it. After a start the
-    // value from just before it stands again.
+    // finds it as it is. When others have begun the name anew, what they hold stays, and he brings what can stand beside it, until Undo takes
+    // him away again. After a start the value from just before it stands again.
     template<auto Get, auto Set, class Value> void take_back(T* x, std::shared_ptr<KeptByName<Value>> former)
     {
         while (former->joined)
@@ -132,15 +147,19 @@ public:
         }
         if (present == former)
             return;
-        lock.lock();
-        keep_for_all(x, former);
-        lock.unlock();
-        if (present)
-            present->joined = former;
-        if (!has_others || is_empty(std::invoke(Get, x)))
-            std::invoke(Set, x, std::as_const(former->value));
-        else if constexpr (requires { &T::take_back; })
-            x->take_back({}, former->value);
+        auto next = former->value;
+        if (has_others) {
+            if constexpr (requires { &T::taken_back; })
+                will_replace(x, next = x->taken_back({}, next), former);
+            else if (!is_empty(std::invoke(Get, x)))
+                return;
+            former->join(keep(x, next));
+        } else {
+            lock.lock();
+            keep_for_all(x, former);
+            lock.unlock();
+        }
+        std::invoke(Set, x, std::as_const(next));
     }
 
 private:
@@ -202,7 +221,7 @@ template<auto& All, auto Get, auto Set, class T = std::remove_cvref_t<decltype(A
     : public Contents<T, Get, Set> {
 public:
     using Value = decltype(ReplacedContents::m_value);
-    explicit ReplacedContents(T* x, const Value& brought = {})
+    explicit ReplacedContents(T* x, const BroughtToName<Value>& brought = {})
         : Contents<T, Get, Set>(x)
         , m_name(All.name_of(x))
         , m_brought(brought)
@@ -210,7 +229,7 @@ public:
     }
     static t_object* of(t_object* x, const void* brought)
     {
-        return make<ReplacedContents>(static_cast<T*>(x), *static_cast<const Value*>(brought));
+        return make<ReplacedContents>(static_cast<T*>(x), *static_cast<const BroughtToName<Value>*>(brought));
     }
     t_object* swap()      // null when nobody has the name any more
     {
@@ -218,22 +237,25 @@ public:
         if (!x)
             return nullptr;
         auto* present = make<ReplacedContents>(x);
-        x->take_back(m_brought, this->m_value);
-        present->m_brought = std::invoke(Get, x);
+        auto next = x->taken_back(m_brought.value, this->m_value);
+        if (auto& former = m_brought.former)
+            former->joined ? former->joined.reset() : former->join(All.keep(x, next));
+        present->m_brought = { next, m_brought.former };
+        std::invoke(Set, x, std::as_const(next));
         return present;
     }
-    int64_t size(const void** whose) { return Contents<T, Get, Set>::size(whose) + int64_t(bytes_of(m_brought)); }
+    int64_t size(const void** whose) { return Contents<T, Get, Set>::size(whose) + int64_t(bytes_of(m_brought.value)); }
 
 private:
     t_symbol* m_name;
-    Value m_brought;
+    BroughtToName<Value> m_brought;
 };
 
 template<auto& All, auto Get, auto Set, class T> void keep_shared_contents(Members<T>& c)
 {
     using Shared = SharedContents<All, Get, Set, T>;
     add_contents<&Shared::get, &Shared::set>(c);
-    if constexpr (requires { &T::take_back; }) {
+    if constexpr (requires { &T::taken_back; }) {
         using Replaced = ReplacedContents<All, Get, Set>;
         auto name = std::string(class_nameget(c.get())->name) + " replaced contents";
         Class<Replaced>(name.c_str(), sym::nobox)

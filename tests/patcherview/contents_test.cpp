@@ -362,6 +362,24 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     ask(other, "remove key");
     EXPECT_EQ(controller_of(p)->undo(), 0);
     EXPECT_EQ(ask(other, "getkeys"), "[2] tempo bars");
+
+    // What was cut brings what can stand beside that, until Undo, and comes back whole all the same.
+    b = object_box("dict contents.cut");
+    ask(b, "replace tempo 95; replace bars 8");
+    edit("cut", static_cast<t_object*>(b));
+    other = object_box("dict contents.cut", p);
+    ask(other, "replace tempo 60");
+    object_method_typed(controller_of(p), sym::paste, 0, nullptr, nullptr);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo bars; [1] tempo 60");
+        EXPECT_EQ(controller_of(p)->undo(), 0);
+        EXPECT_EQ(ask(other, "getkeys"), "[2] tempo");
+        EXPECT_EQ(controller_of(p)->redo(), 0);
+    }
+    EXPECT_EQ(controller_of(p)->undo(), 0);
+    object_free(std::exchange(other, nullptr));
+    EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(ask(patcher->boxes()[0], "get tempo; get bars"), "[1] tempo 95; [1] bars 8");
     object_free(p);
     path_setdefault(0);
 }

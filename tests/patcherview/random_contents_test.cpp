@@ -204,12 +204,11 @@ protected:
         for (auto* b : boxes) {
             auto* kind = kind_of(b);
             auto text = std::string(object_classname(object_of(b))->name) + ": "
-                + (is_patcher(b->object) ? held(static_cast<t_jpatcher*>(b->object))
-                        : kind           ? ask(b, kind->question)
-                                         : "");
-            for (std::string shared : { "coll: ", "dict: ", "value: " })
-                for (size_t at; (at = text.find(shared)) != text.npos;)
-                    text.replace(at + shared.size() - 2, text.find('\n', at) - at - shared.size() + 2, "");
+                + (is_patcher(b->object)           ? held(static_cast<t_jpatcher*>(b->object))
+                        : kind && !is_stored(kind) ? ask(b, kind->question)
+                                                   : "");
+            for (size_t at; (at = text.find("coll: ")) != text.npos;)
+                text.erase(at + 4, text.find('\n', at) - at - 4);
             texts.push_back(text);
         }
         std::ranges::sort(texts);
@@ -254,6 +253,8 @@ protected:
         case 0: return send("removeobjects", some);
         case 1: return send("duplicate", some);
         case 2: {
+            if (!cuts)
+                return;
             std::vector<t_jbox*> all;
             for (auto& atom : some)
                 all.push_back(as_box(atom.o));
@@ -289,7 +290,8 @@ protected:
         if (serials() == before)
             return;
         steps.resize(place);
-        steps.push_back({ edited, story, stored_before, stored() });
+        steps.push_back({ edited, story, stored_before, stored(), seen.size() });
+        seen.push_back(stored_before);
         for (size_t i = 0; i < std::size(entries); ++i)
             steps.back().live_on[i] = stored_before[i] && steps.back().after[i];
         fill(patcher);
@@ -315,6 +317,7 @@ protected:
             story = (is_back ? "undoing " : "redoing ") + step.story + "after ";
             store();
             auto present = stored();
+            seen.push_back(present);
             EXPECT_EQ(is_back ? step.controller->undo() : step.controller->redo(), 0);
             if (below(2))      // the next may come before the queue is served
                 milf_idle();
@@ -323,10 +326,16 @@ protected:
             auto now = stored();
             for (size_t i = 0; i < now.size(); ++i) {
                 bool was_stored_since = step.live_on[i] && present[i] != step.after[i];
-                EXPECT_EQ(now[i], !now[i] ? now[i] : was_stored_since ? present[i] : step.before[i]) << story;
+                auto was_there = [&](auto& answers) { return answers[i] == now[i]; };
+                if (cuts && !present[i])      // what was cut comes back as it last was wherever it was pasted
+                    EXPECT_TRUE(!now[i] || std::any_of(seen.begin() + step.seen, seen.end(), was_there)) << *now[i] << '\n'
+                                                                                                         << story;
+                else
+                    EXPECT_EQ(now[i], !now[i] ? now[i] : was_stored_since ? present[i] : step.before[i]) << story;
             }
             step.before = present;
             step.after = now;
+            step.seen = seen.size() - 1;
         }
     }
 
@@ -334,16 +343,18 @@ protected:
         t_jpatchercontroller* controller;
         std::string story;
         Answers before, after;
+        size_t seen;                                       // the number of answers before it
         std::array<bool, std::size(entries)> live_on;      // else they begin anew
     };
     std::vector<Step> steps;
+    std::vector<Answers> seen;            // before each step, and each Undo and Redo
     std::vector<std::string> states;      // before the first step, and after each
     size_t place = 0;                     // of the present state
 
     FileTree files;
     t_jpatcher* other;
     t_jpatchercontroller* edited;
-    bool was_mended;
+    bool was_mended, cuts;
     std::mt19937 random;
     std::map<const Kind*, std::string> fresh;
     std::string story;
@@ -356,6 +367,7 @@ TEST_F(RandomContents, GoBackAndForthWithTheirBoxes)
     for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         random.seed(seed);
+        cuts = seed >= 20;
         play(patcher);
         play(other);
         states = { state() };

@@ -143,11 +143,11 @@ void t_dict::set_entries(const Entries& former)
     object_notify(d.get(), sym::modified, nullptr);
 }
 
-void t_dict::take_back(const Entries& brought, const Entries& former)
+t_dict::Entries t_dict::taken_back(const Entries& brought, const Entries& former)
 {
     OwnedDictionary next(dictionary_clone(former.copy.get()));
     repeat_changes(next.get(), brought.copy.get(), entries().copy.get());
-    set_entries({ std::move(next) });
+    return { std::move(next) };
 }
 
 static size_t size_of(t_dictionary* d)

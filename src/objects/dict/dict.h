@@ -39,7 +39,7 @@ struct t_dict : kiv::Object {
     };
     Entries entries();
     void set_entries(const Entries& former);
-    void take_back(const Entries& brought, const Entries& former);      // each entry that is still as it was brought
+    Entries taken_back(const Entries& brought, const Entries& former);      // each entry that is still as it was brought
     static inline kiv::Namesakes<t_dict> namesakes;
 
     // The dictionary, to read or change its entries. What goes into it is copied before: it may come from another dictionary,

@@ -239,10 +239,10 @@ public:
         return { m_relay->atoms, m_relay->atoms + m_relay->atomcount };
     }
     void set_value(const std::vector<t_atom>& atoms) { store(atoms); }
-    void take_back(const std::vector<t_atom>& brought, const std::vector<t_atom>& former)
+    std::vector<t_atom> taken_back(const std::vector<t_atom>& brought, const std::vector<t_atom>& former)
     {
-        if (std::ranges::equal(value(), brought, [](auto& a, auto& b) { return say_the_same(a, b); }))
-            store(former);
+        auto present = value();
+        return std::ranges::equal(present, brought, [](auto& a, auto& b) { return say_the_same(a, b); }) ? former : present;
     }
     void take_int(int32_t value) { store(atoms_of(value)); }
     void take_float(double value) { store(atoms_of(value)); }
