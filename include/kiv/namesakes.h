@@ -38,7 +38,8 @@ namespace kiv {
 // What was stored under a name, for the history. Wherever a box of the name is recorded, all records get the newest value: so none brings
 // back what was replaced later, and two boxes of the name count once.
 template<class Value> struct KeptByName {
-    Value value;
+    t_symbol* name;
+    Value value = {};
     bool is_before_start = false;            // and is to stand again after it
     std::shared_ptr<KeptByName> joined;      // that of others, who had begun the name anew when this came back
     size_t bytes() const { return bytes_of(value); }
@@ -114,8 +115,7 @@ public:
     t_symbol* name_of(const T* x) const
     {
         std::lock_guard lock(m_lock);
-        auto own = std::ranges::find(m_all, x, &Entry::box);
-        return own == m_all.end() ? sym::empty : own->name;
+        return name_in(x);
     }
     template<class Value> std::shared_ptr<KeptByName<Value>> keep(const T* x, Value value)
     {
@@ -123,7 +123,7 @@ public:
         std::lock_guard lock(m_lock);
         auto kept = std::static_pointer_cast<Kept>(kept_of(x));
         if (!kept)
-            keep_for_all(x, kept = std::make_shared<Kept>());
+            keep_for_all(x, kept = std::make_shared<Kept>(Kept { name_in(x) }));
         std::swap(kept->value, value);      // the former one ends without the lock
         kept->is_before_start = contents_around_start();
         return kept;
@@ -137,6 +137,8 @@ public:
         while (former->joined)
             former = former->joined;
         std::unique_lock lock(m_lock);
+        if (auto* name = name_in(x); name != former->name)      // "#0" has become another number
+            former = std::make_shared<KeptByName<Value>>(KeptByName<Value> { name, former->value });
         auto present = std::static_pointer_cast<KeptByName<Value>>(kept_of(x));
         bool has_others = was_there_before(x);
         lock.unlock();
@@ -172,6 +174,11 @@ private:
         bool shares_with(const Entry& other) const { return box == other.box || (name == other.name && name != sym::empty); }
     };
 
+    t_symbol* name_in(const T* x) const
+    {
+        auto own = std::ranges::find(m_all, x, &Entry::box);
+        return own == m_all.end() ? sym::empty : own->name;
+    }
     const Entry* find(t_symbol* name, const T* but = nullptr) const
     {
         auto is_meant = [&](auto& entry) { return entry.name == name && entry.box != but; };

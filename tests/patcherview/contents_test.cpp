@@ -824,7 +824,8 @@ TEST_F(Contents, OfAnAbstractionComeBeforeItsCords)
     path_setdefault(0);
 }
 
-// It is there once, by Undo or pasted. All others are copies: they keep the edits, and begin anew with the level that the loadbang sets.
+// What is pasted again is a copy: it keeps the edits, and begins anew with the level that the loadbang sets. Undo brings the original back,
+// and changes nothing in what was pasted.
 TEST_F(Contents, OfWhatWasCutArePasted)
 {
     files.write("cut.voice.kivpat",
@@ -894,14 +895,18 @@ TEST_F(Contents, OfWhatWasCutArePasted)
             EXPECT_EQ(controller_of(place)->undo(), 0);
             if (where != "here") {
                 EXPECT_EQ(c->undo(), 0);
-                milf_idle();      // makes the other a copy
                 milf_idle();
                 auto* original = voices_in(in(holder)).front();
                 EXPECT_EQ(state(original), before);
-                EXPECT_EQ(number(original), its_number);
-                pasted = voices_in(place).front();
-                EXPECT_EQ(state(pasted), copied);
-                EXPECT_NE(number(pasted), its_number);
+                EXPECT_NE(number(original), its_number);
+                EXPECT_EQ(voices_in(place).front(), pasted);
+                ask(inside(pasted, "notes"), "store 1 since");
+                EXPECT_EQ(state(original), before);
+                auto notes = as_atom(static_cast<t_object*>(inside(original, "notes")));
+                controller_of(original)->remove_boxes(sym::removeobjects, { &notes, 1 });
+                EXPECT_EQ(controller_of(original)->undo(), 0);
+                EXPECT_EQ(state(original), before);
+                EXPECT_EQ(ask(inside(pasted, "notes"), "1"), "[0] since");
             }
             object_free(song);
         }

@@ -251,8 +251,8 @@ static int32_t number_in(t_object* contents)
     return number;
 }
 
-// The patchers that came back with the number that they had. What was cut may be pasted twice, or be there again by Undo: all but one are
-// copies, with numbers of their own.
+// The patchers that came back, by their numbers. What was cut may be pasted twice, or be pasted and come back by Undo: only the first of
+// them has the number that it had.
 static auto& returned = *new std::unordered_map<int32_t, t_jpatcher*>;
 
 static int32_t number_of(const t_jpatcher* p)
@@ -272,31 +272,12 @@ bool has_its_number_back(const t_jpatcher* p)
     return known != returned.end() && known->second == p;
 }
 
-// Undo has brought back what was cut, and this one had been pasted. It keeps its edits.
-static void become_copy(t_jpatcher* p)
-{
-    auto* b = box_of(p->box);
-    if (!b || has_its_number_back(p))
-        return;
-    OwnedDictionary d(dictionary_new()), contents(dictionary_new());
-    {
-        WritingForEditor writing;
-        jbox_appendtodictionary(b, d.get());
-    }
-    dictionary_appenddictionary(contents.get(), sym::boxes, contents_by_id({ b }));
-    CopyingBoxes copying;
-    ContentsToCome held(static_cast<t_object*>(contents.get()));
-    b->patcher->replace_box(b, d.get());
-}
-
 std::array<t_atom, 10> ContentsToCome::arguments(std::span<const t_atom> given)
 {
     auto padded = argpad(given);
     int32_t number = CopyingBoxes::come_back() ? number_in(s_innermost) : 0;
-    if (number != 0)
+    if (number != 0 && !is_taken(number))
         padded[0] = as_atom(number);
-    if (number != 0 && is_taken(number))
-        later<become_copy>(returned[number]);
     return padded;
 }
 
@@ -366,11 +347,11 @@ void bring_back_edits(t_jpatcher* p, t_object* contents)
 static void set_contents_of_patcher(t_jpatcher* p, t_object* contents)
 {
     if (int32_t number = number_in(contents); number != 0) {
-        if (number != number_of(p)) {
+        if (number != number_of(p) && CopyingBoxes::origin() != CopyingBoxes::HISTORY) {
             CopyingBoxes copying(CopyingBoxes::ANOTHER_PATCHER);
             return bring_back_edits(p, contents);
         }
-        returned[number] = p;
+        returned[number_of(p)] = p;
     }
     bring_back_boxes(p, contents);
     each_box_with_contents(p, contents, set_contents);
