@@ -913,6 +913,32 @@ TEST_F(Contents, OfWhatWasCutArePasted)
     path_setdefault(0);
 }
 
+// Those in its document have heard it start, and keep their levels. In another one it tells them anew.
+TEST_F(Contents, OfWhatWasCutAreToldToAnotherDocument)
+{
+    files.write("cut.tells.kivpat",
+        R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "loadbang", "id": "start"}},
+        {"box": {"kivclass": "message", "text": "64", "id": "64"}}, {"box": {"kivclass": "newobj", "text": "s cut.level", "id": "to"}}],
+        "lines": [{"patchline": {"source": ["start", 0], "destination": ["64", 0]}},
+        {"patchline": {"source": ["64", 0], "destination": ["to", 0]}}]}})");
+    path_setdefault(files.path(""));
+    auto* song = t_jpatcher::create({});
+    auto *from = object_box("r cut.level", song), *level = object_box("int", song);
+    jpatcher_connectboxes(from, song, 0, level, 0, -1, 0);
+    auto* inner = static_cast<t_jpatcher*>(object_box("p inner")->object);
+    object_box("cut.tells");
+    for (auto [place, expected] : { std::pair(patcher, "[0] 5"), { inner, "[0] 5" }, { song, "[0] 64" } }) {
+        auto* where = patcher->box_count() > 1 ? patcher : inner;
+        ask(level, "5");
+        t_atom box = as_atom(static_cast<t_object*>(where->boxes()[0]));
+        controller_of(where)->cut(sym::cut, { &box, 1 });
+        controller_of(place)->paste(sym::paste, {});
+        EXPECT_EQ(ask(level, "bang"), expected);
+    }
+    object_free(song);
+    path_setdefault(0);
+}
+
 TEST_F(Contents, OfWhatWasCutAreInWhateverIsMadeOfTheClipboard)
 {
     files.write("held.kivpat", R"({"patcher": {"boxes": []}})");

@@ -113,7 +113,7 @@ Edit::~Edit()
     m_returning.around_start([this] {
         for (auto& load : m_loads) {
             auto* p = as_patcher(load.made);
-            m_returning.may_use_names(p && (says_goodbye(p) || !has_its_number_back(p)));
+            m_returning.may_use_names(p && (m_returning.are_from_elsewhere || says_goodbye(p) || !has_its_number_back(p)));
             start(load);
         }
     });

@@ -2,7 +2,7 @@
 // among them, it starts once all of them are there, so clocks run and menus are full. But everything stands as it did:
 //
 // - They speak to each other alone, by cords and by names. Only an abstraction that says goodbye (it has a freebang in it) is heard under
-//   the names that it speaks to: they heard that it went.
+//   the names that it speaks to: they heard that it went. So is one that was cut in another document.
 // - A control among them keeps the value that it brought along, and sends that (box_starts_again, kiv/contents.h). So whatever is behind a
 //   switch runs when the switch says so. Audio is everybody's, and stays as it is.
 // - Afterwards each box gets again what it held just before the start, and how it was set. So does what they share by a name. Whenever the
@@ -24,6 +24,7 @@ public:
     void add(t_jbox* b);
     void has_its_contents(t_jbox* b) { m_returned.insert(b); }      // one of them, or one within them
     void around_start(const std::function<void()>& start);
+    bool are_from_elsewhere = false;                             // from another document: nobody here has heard them start
     void may_use_names(bool may) { m_may_use_names = may; }      // whoever starts next, to speak to others
 
     static ReturningBoxes* starting() { return static_cast<ReturningBoxes*>(present()); }      // on this thread; null for none

@@ -89,6 +89,9 @@ t_jpatchercontroller::Pasting::Pasting(const t_jpatchercontroller* c)
     , m_copying(origin_of_copy(c))
     , m_held(CopyingBoxes::were_cut() ? s_cut : static_cast<t_object*>(nullptr))
 {
+    auto top = [](auto* c) { return c ? jpatcher_get_toppatcher(c->patcher) : nullptr; };
+    if (auto* returning = Edit::returning())
+        returning->are_from_elsewhere = top(c) != top(s_copied_from);
 }
 
 t_word t_jpatchercontroller::copy(t_symbol* how, kiv::Atoms atoms)
