@@ -17,6 +17,7 @@
 #include "support/edited_patcher.h"
 #include "support/file_tree.h"
 #include "support/sound_files.h"
+#include "system/desktop/input_state.h"
 
 namespace {
 
@@ -480,6 +481,8 @@ TEST_F(Contents, OutliveTheStartOfAnAbstraction)
     ask(inside("talks"), "7");
     auto before = state();
     EXPECT_EQ(before, "[0] 99; [1] b; [0] 1; [0] 7; [0] 50; [0] hello; [0] hello");
+    auto no_keys =
+        std::exchange(input_hooks.state, [] { return InputState { .ctrl = true, .shift = true }; });      // as for Redo
     for (bool is_mended : { false, true }) {
         if (is_mended) {
             type(voice, "vvoice");
@@ -501,6 +504,7 @@ TEST_F(Contents, OutliveTheStartOfAnAbstraction)
             if (is_patcher(b->object))
                 voice = b;
     }
+    input_hooks.state = no_keys;
     path_setdefault(0);
 }
 

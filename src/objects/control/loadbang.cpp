@@ -2,6 +2,7 @@
 #include "objects/control/loadbang.h"
 
 #include <kiv/box.h>
+#include <kiv/contents.h>
 #include <kiv/convenience.h>
 #include <kiv/inputstate.h>
 
@@ -17,10 +18,10 @@ template<Moment moment> struct Banger : kiv::Object {
     static Banger* create() { return kiv::make<Banger>(); }
     void bang() { outlet_bang(m_out); }
 
-    // Ctrl and Shift together keep a program from starting, so that it can be mended.
+    // Ctrl and Shift together keep a program from starting, so that it can be mended. They are also held for Redo.
     void loadbang()
     {
-        if (is_loadbang_always_sent || !(CmdKeyDown() && ShiftKeyDown()))
+        if (is_loadbang_always_sent || box_starts_again(this) || !(CmdKeyDown() && ShiftKeyDown()))
             bang();
     }
     void assist(t_object*, int32_t, int32_t, char* text)
