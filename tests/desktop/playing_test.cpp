@@ -193,6 +193,18 @@ TEST_F(Playing, ALongMenuOpensWithTheChosenItemUnderThePointer)
     drag_to(shown.at(60, 275));
     release();
     EXPECT_EQ(program.wait_for_line("item"), "item43 ");
+    hold();
+    drag_to(shown.at(60, 275));
+    drag_to(shown.at(60, 235));
+    release();
+    EXPECT_EQ(program.wait_for_line("item"), "item43 ");
+
+    // Keys go on from the present item while the press is held.
+    hold();
+    for (auto* pressed : { "Down", "Down", "Return" })
+        key(pressed);
+    EXPECT_EQ(program.wait_for_line("item"), "item45 ");
+    release();
 }
 
 TEST_F(Playing, ACtrlClickPlaysABoxOfAnUnlockedPatcher)

@@ -16,16 +16,27 @@ int KivLookAndFeel::getMenuWindowFlags()
 
 namespace {
 
-// Lies on a menu around the pointer while the press that has opened it is held, and chooses nothing there: only a press that has moved
-// away chooses. All events go to what was pressed until then, so the first one that comes here is after the press.
-struct PressedPlace : juce::Component {
-    void mouseEnter(const juce::MouseEvent&) override
+// The press that opens a menu chooses only when the pointer has moved meanwhile. JUCE chooses the item that is lit when a press ends, so
+// none is while it looks.
+struct OpeningPress : juce::MouseListener {
+    juce::Component::SafePointer<juce::Component> menu;
+
+    void mouseUp(const juce::MouseEvent& event) override
     {
-        auto* menu = getParentComponent();
-        menu->removeChildComponent(this);
-        auto* item = menu->getComponentAt(getBounds().getCentre());
-        if (auto* handler = item ? item->getAccessibilityHandler() : nullptr)
-            handler->getActions().invoke(juce::AccessibilityActionType::focus);      // JUCE would light it only after a while
+        using Action = juce::AccessibilityActionType;
+        juce::Desktop::getInstance().removeGlobalMouseListener(this);
+        auto* handler = menu && !event.source.hasMovedSignificantlySincePressed() ? menu->getAccessibilityHandler() : nullptr;
+        auto* lit = handler ? handler->getChildFocus() : nullptr;
+        if (!lit || !lit->getActions().invoke(Action::toggle))
+            return;
+        auto& item = lit->getComponent();
+        item.setInterceptsMouseClicks(false, false);
+        juce::MessageManager::callAsync([item = juce::Component::SafePointer(&item)] {
+            if (auto* again = item ? item->getAccessibilityHandler() : nullptr) {
+                item->setInterceptsMouseClicks(true, true);
+                again->getActions().invoke(Action::focus);
+            }
+        });
     }
 };
 
@@ -33,11 +44,11 @@ struct PressedPlace : juce::Component {
 
 void KivLookAndFeel::preparePopupMenuWindow(juce::Component& window)
 {
-    static auto& place = *new PressedPlace;
+    static auto& press = *new OpeningPress;
     heed_navigation_keys(window);
     if (juce::ModifierKeys::currentModifiers.isAnyMouseButtonDown()) {
-        window.addAndMakeVisible(place);
-        place.setBounds(juce::Rectangle<int>(7, 7).withCentre(window.getMouseXYRelative()));
+        press.menu = &window;
+        juce::Desktop::getInstance().addGlobalMouseListener(&press);      // after the menu itself, and so told before it
     }
 }
 
