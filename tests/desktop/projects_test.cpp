@@ -199,10 +199,15 @@ TEST_F(Projects, TheConsoleComesUpWithWhatCouldNotBeDone)
 {
     start();
     window("Song Project").wait_until_drawn();
-    auto close_console = [&] {
+    auto console_in_front = [] {
         auto console = window("Kiv Runtime");
         wait_for("the console in front", [&] { return active_window() == console; });
-        console.close();
+        settle();
+        return console;
+    };
+    auto close_console = [&] {
+        auto console = console_in_front();
+        key("ctrl+w");
         wait_until_gone(console);
     };
     auto take_snapshot = [&](const std::string& name) {
@@ -214,10 +219,13 @@ TEST_F(Projects, TheConsoleComesUpWithWhatCouldNotBeDone)
         wait_until_gone(dialog);
     };
     auto in_the_way = program.home.write("Song/_ConsolidateTemp", "a file");
-    choose_in_project_menu(window("main"), "c");
-    auto question = window("Kiv");
-    key("Return");      // "Leave It"
-    program.wait_for_line("playing");
+    for (int round = 0; round < 2; ++round) {      // then with the console open behind the song
+        choose_in_project_menu(window("main"), "c");
+        window("Kiv");
+        key("Return");      // "Leave It"
+        program.wait_for_line("playing");
+        console_in_front();
+    }
     close_console();
 
     auto project = window("Song Project");

@@ -247,27 +247,24 @@ void KivTopLevelWindow::visibilityChanged()
         toFront(false);
 }
 
-// A hidden window is not brought to the front, since JUCE would show it.
+// A hidden window is not brought to the front, since JUCE would show it. JUCE's own broughtToFront is no sign that a window is in use: it
+// also comes when the display has put up a new one, and by then another may be in front.
 void KivTopLevelWindow::bringToFront()
 {
     if (!isVisible())
         return;
     m_is_minimized = false;
+    SafePointer<KivTopLevelWindow> self(this);
     toFront(!keeps_focus);
+    if (self && isVisible() && !keeps_focus
+        && (active != this || object_attr_getobj(sym::kiv->thing, sym::activewindow) != &object))
+        announceActivation();
 }
 
 void KivTopLevelWindow::putBehind(KivTopLevelWindow& other)
 {
     if (&other != this && isOnDesktop() && other.isOnDesktop())
         put_behind(*this, other);
-}
-
-void KivTopLevelWindow::broughtToFront()
-{
-    if (keeps_focus || !isVisible())
-        return;
-    if (active != this || object_attr_getobj(sym::kiv->thing, sym::activewindow) != &object)
-        announceActivation();
 }
 
 // Notes whether one of the program's windows is active.

@@ -81,7 +81,6 @@ public:
     void parentSizeChanged() override;
     void resized() override;
     bool keyPressed(const juce::KeyPress& key) override;
-    void broughtToFront() override;
     void activeWindowStatusChanged() override;
     void closeButtonPressed() override;
     void visibilityChanged() override;
