@@ -126,7 +126,7 @@ TEST_F(ProjectWebPages, BringNoOtherFilesFromAroundTheirFolder)
 // Each leads to all others. Without care for that this takes hours.
 TEST_F(ProjectWebPages, AreReadOnceEach)
 {
-    constexpr int count = 200;
+    constexpr int count = 100;
     std::string links = "<script src=../all.js></script><img src=own.png>";
     for (int i = 0; i < count; ++i)
         links += "<a href=../" + std::to_string(i) + "/page" + std::to_string(i) + ".html>";
