@@ -207,6 +207,29 @@ TEST_F(Playing, ALongMenuOpensWithTheChosenItemUnderThePointer)
     release();
 }
 
+TEST_F(Playing, WhatIsTypedIsEnteredBeforeAClickElsewhereCounts)
+{
+    Program program;
+    const std::string toggle = R"({"box": {"kivclass": "toggle", "id": "a", "patching_rect": [20, 20, 22, 22]}},
+        {"box": {"kivclass": "newobj", "id": "b", "text": "print", "patching_rect": [100, 20, 80, 22]}})";
+    const std::string cord = R"({"patchline": {"source": ["a", 0], "destination": ["b", 0]}})";
+    program.home.write("panel.kivpat", R"({"patcher": {"locked": 1, "boxes": [)" + toggle + R"(], "lines": [)" + cord + "]}}");
+    program.start({ program.home.write("song.kivpat",
+        R"({"patcher": {"defrect": [100, 100, 400, 300], "boxes": [)" + toggle + R"(,
+        {"box": {"kivclass": "bpatcher", "id": "c", "name": "panel.kivpat", "patching_rect": [0, 100, 200, 100]}},
+        {"box": {"kivclass": "number", "id": "d", "patching_rect": [20, 60, 60, 22]}},
+        {"box": {"kivclass": "newobj", "id": "e", "text": "print", "patching_rect": [100, 60, 80, 22]}}], "lines": [)"
+            + cord + R"(, {"patchline": {"source": ["d", 0], "destination": ["e", 0]}}]}})") });
+    auto song = window("song");
+    for (auto [place, typed] : { std::pair { song.at(31, 55), "40" }, { song.at(31, 155), "60" } }) {
+        click(song.at(60, 95));
+        type(typed);
+        click(place);
+        program.wait_for_line(typed);
+        program.wait_for_line("1");
+    }
+}
+
 TEST_F(Playing, ACtrlClickPlaysABoxOfAnUnlockedPatcher)
 {
     Program program;

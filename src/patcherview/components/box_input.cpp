@@ -129,6 +129,8 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
         return;
     if (wants_interaction || m_box->canhilite)
         focusOfChildComponentChanged(focusChangedByMouseClick);
+    else if (m_view->is_locked())
+        m_canvas.content.grabKeyboardFocus();      // so that what is being typed elsewhere is entered first
     if (self && m_text_field && !m_view->is_locked())
         m_text_field->mouseDown(e.getEventRelativeTo(m_text_field));
     if (!self || forwardPress(e, wants_interaction))
