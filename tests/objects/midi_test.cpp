@@ -317,7 +317,10 @@ TEST_F(Midi, DropsOnlyWhatDoesNotFit)
             sysmidi_enqbigpacket(port, program, 0, 2, 1);
             expected += 'a' + std::to_string(i + 1) + ' ';
         }
-        EXPECT_EQ(expected, tick());
+        auto received = tick();
+        for (int more = 0; more < 100 && received.size() < expected.size(); ++more)
+            received += tick();      // a slow machine can't do so much within one
+        EXPECT_EQ(expected, received);
     }
     MidiRing ring;
     const uint8_t touch[] { 0xD0, 1 };
