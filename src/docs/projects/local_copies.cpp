@@ -143,6 +143,9 @@ void t_project::make_local_copy(t_projectitem* item)
     t_pathid folder = copy_into_category(*item->category, file->name.c_str(), file->path);
     if (folder == 0)
         return;
+    if (item->is_explicit && !item->is_local)
+        error(R"(project: when it is opened again, the copy of %s counts only if %s.kivproj lists it with "local": 1)",
+            file->name.c_str(), m_name->name);
     auto first = project_cachelookup(files(), file->name);      // may be a namesake elsewhere in the project
     set_scope(item, true, first && first->path == folder ? t_pathid(0) : folder);
 }
