@@ -227,6 +227,9 @@ TEST_F(Playing, WhatIsTypedIsEnteredBeforeAClickElsewhereCounts)
         click(place);
         program.wait_for_line(typed);
         program.wait_for_line("1");
+        type("72");
+        key("Return");
+        program.wait_for_line("72");
     }
 }
 

@@ -115,6 +115,7 @@ private:
     bool sendKey(const to_box::Key& message, const juce::KeyPress& key, bool is_repeat = false);
     void releaseKeys();
     void reportFocus(bool has_focus);
+    void enterTyped();
 
     PatcherComponent& m_canvas;
     t_patcherview* m_view;

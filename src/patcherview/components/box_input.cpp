@@ -129,8 +129,8 @@ void BoxComponent::mouseDown(const juce::MouseEvent& e)
         return;
     if (wants_interaction || m_box->canhilite)
         focusOfChildComponentChanged(focusChangedByMouseClick);
-    else if (m_view->is_locked())
-        m_canvas.content.grabKeyboardFocus();      // so that what is being typed elsewhere is entered first
+    if (auto* other = dynamic_cast<BoxComponent*>(getCurrentlyFocusedComponent()); other && other != this)
+        other->enterTyped();
     if (self && m_text_field && !m_view->is_locked())
         m_text_field->mouseDown(e.getEventRelativeTo(m_text_field));
     if (!self || forwardPress(e, wants_interaction))
@@ -405,6 +405,17 @@ void BoxComponent::focusOfChildComponentChanged(FocusChangeType)
         repaint();
     if (m_view->is_locked() || m_view->unlockedinteraction || m_has_focus)
         reportFocus(has_focus);
+}
+
+// Lets a box that is typed into without a text field enter what it has, as when the keyboard leaves it. It keeps the keyboard.
+void BoxComponent::enterTyped()
+{
+    Self self(this);
+    if (!m_has_focus || m_text_field)
+        return;
+    reportFocus(false);
+    if (self && hasKeyboardFocus(false))
+        reportFocus(true);
 }
 
 void BoxComponent::reportFocus(bool has_focus)
