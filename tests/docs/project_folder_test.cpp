@@ -740,7 +740,8 @@ TEST_F(ProjectFolder, GoesOnInAnItemsLocalCopyAndOthersDoNot)
     posted();
     x->make_local_copy(x->find_item("stimme.kivpat"));
     EXPECT_EQ(posted(),
-        Lines { R"(project: when it is opened again, the copy of stimme.kivpat counts only if Song.kivproj lists it with "local": 1)" });
+        Lines {
+            R"(project: when it is opened again, the copy of stimme.kivpat counts only if Song.kivproj lists it with "local": 1)" });
     EXPECT_EQ(all_texts()[0]->full_name()->name, in_tree("Song/patchers/stimme.kivpat"));
     auto* own = gensym(in_tree("Song/patchers/stimme.kivpat").c_str());
     for (size_t i : { 0, 1, 2 }) {
