@@ -1034,6 +1034,63 @@ TEST_F(Contents, OfWhatWasCutStayBehindWhereTheNameMeansAnotherFile)
     path_setdefault(0);
 }
 
+// The songs lie in folders of their own, and the last has no such files.
+TEST_F(Contents, OfWhatWasCutGiveWayToAnotherFileOfTheName)
+{
+    const struct {
+        std::string text, edit, question;
+    } cases[] = {
+        { "dict contents.moved set.json", "set tempo 140", "get tempo" },
+        { "seq tune.txt", "record; 144; 60; 100; 128; 60; 0; stop", "print" },
+    };
+    std::vector<t_jpatcher*> songs;
+    for (std::string folder : { "first", "second", "third" }) {
+        files.write(folder + "/song.kivpat", R"({"patcher": {"boxes": []}})");
+        if (folder != "third") {
+            files.write(folder + "/set.json", "{\"tempo\": \"" + folder + "\"}");
+            files.write(folder + "/tune.txt", folder == "first" ? "0 144 61 100;\n" : "0 144 62 100;\n");
+        }
+        songs.push_back(static_cast<t_jpatcher*>(fileload("song.kivpat", files.path(folder))));
+    }
+    auto move = [](t_jpatcher* from, t_jpatcher* to) {
+        t_atom box = as_atom(static_cast<t_object*>(from->boxes()[0]));
+        controller_of(from)->cut(sym::cut, { &box, 1 });
+        posted();
+        controller_of(to)->paste(sym::paste, {});
+        return std::ranges::count_if(posted(), [](auto& line) { return line.find(" here") != line.npos; });
+    };
+    for (auto& [text, edit, question] : cases) {
+        SCOPED_TRACE(text);
+        auto held = [&, &question = question](t_jpatcher* p) {
+            posted();
+            return ask(p->boxes()[0], question);
+        };
+        auto* b = object_box(text, songs[1]);
+        auto other = held(songs[1]);
+        object_free(b);
+        ask(object_box(text, songs[0]), edit);
+        auto edited = held(songs[0]);
+        EXPECT_NE(edited, other);
+        EXPECT_EQ(move(songs[0], songs[0]), 0);
+        EXPECT_EQ(held(songs[0]), edited);
+        EXPECT_EQ(move(songs[0], songs[2]), 1);
+        EXPECT_EQ(held(songs[2]), edited);
+        EXPECT_EQ(controller_of(songs[0])->undo(), 0);
+        EXPECT_EQ(held(songs[0]), edited);
+        object_free(songs[2]->boxes()[0]);
+        EXPECT_EQ(move(songs[0], songs[1]), 1);
+        EXPECT_EQ(held(songs[1]), other);
+        ask(songs[1]->boxes()[0], edit);
+        EXPECT_EQ(controller_of(songs[1])->undo(), 0);
+        EXPECT_EQ(controller_of(songs[1])->redo(), 0);
+        EXPECT_EQ(held(songs[1]), edited);
+        object_free(songs[1]->boxes()[0]);
+    }
+    for (auto* song : songs)
+        object_free(song);
+    path_setdefault(0);
+}
+
 // Another box of the same id and class was there meanwhile.
 TEST_F(Contents, OfAParameterIncludeItsName)
 {

@@ -19,6 +19,7 @@
 #include "core/object/object.h"
 #include "core/object/object_range.h"
 #include "objects/dict/dict.h"
+#include "patcher/document/contents.h"
 #include "patcher/model/patcher.h"
 
 // ---- life --------------------------------------------------------------------------------------------------------
@@ -61,7 +62,8 @@ bool t_dict::is_embedded_elsewhere()
 // A copy brings nothing over what is stored under the name. It reads no file either when others have emptied that, or it was empty itself.
 bool t_dict::brings_entries()
 {
-    if (box_comes_back())
+    auto place = m_saved_entries ? "" : place_of_file();
+    if (!begins_with_file(this, m_file, place))
         return false;
     auto others = namesakes.all(name());
     std::erase(others, this);
@@ -69,7 +71,6 @@ bool t_dict::brings_entries()
         return dictionary_getentrycount(reference().get()) == 0 && (m_saved_entries || others.empty());
     if (m_saved_entries)
         return std::ranges::find(others, m_saved_entries, &t_dict::m_saved_entries) == others.end();
-    auto place = place_of_file();
     return place.empty() || std::ranges::find(others, place, &t_dict::place_of_file) == others.end();
 }
 

@@ -88,7 +88,7 @@ public:
     void write(t_symbol*, kiv::Atoms atoms);      // on any thread
     void dump();
     bool read_named(t_symbol* name);      // looks for the file, without a dialog
-    bool begin_with(t_symbol* name);      // the file that the box names; what comes back has its notes already
+    bool begin_with(t_symbol* file);      // that the box names; what comes back has its notes already
 
     void closed() { m_writes.finish(); }
 

@@ -15,6 +15,7 @@
 #include "objects/common/conversions.h"
 #include "objects/common/to_text_window.h"
 #include "objects/sequencing/sequencer.h"
+#include "patcher/document/contents.h"
 
 static constexpr uint32_t midi_file = kiv::file_type("Midi"), track_file = kiv::file_type("9n8n"),
                           text_file = kiv::file_type("TEXT");
@@ -54,22 +55,30 @@ void Sequencer::read_chosen(t_symbol* missing, kiv::Atoms)
         read_found(name, path, type);
 }
 
+static bool find_file(t_symbol* file, char* name, t_pathid& path, uint32_t& type)
+{
+    return put_name(name, file->name) && kiv::locate_file(name, &path, &type, readable) == 0;
+}
+
 bool Sequencer::read_named(t_symbol* file)
 {
     char name[name_size];
     t_pathid path;
     uint32_t type;
-    if (!put_name(name, file->name) || kiv::locate_file(name, &path, &type, readable) != 0)
+    if (!find_file(file, name, path, type))
         return false;
     read_found(name, path, type);
     return true;
 }
 
-bool Sequencer::begin_with(t_symbol* name)
+bool Sequencer::begin_with(t_symbol* file)
 {
-    if (!box_comes_back())
-        return read_named(name);
-    m_file_name = gensym(std::string(last_component(name->name)).c_str());
+    char name[name_size];
+    t_pathid path;
+    uint32_t type;
+    if (begins_with_file(this, file, find_file(file, name, path, type) ? std::to_string(path) + ' ' + name : ""))
+        return read_named(file);
+    m_file_name = gensym(std::string(last_component(file->name)).c_str());
     return true;
 }
 

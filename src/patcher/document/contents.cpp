@@ -134,18 +134,51 @@ static t_object* uncounted(t_object* contents)      // null when they had to go
     return is_large ? static_cast<LargeContents*>(contents)->contents() : contents;
 }
 
+// The place of the file with which a box has begun, or what it held where it was cut.
+static t_symbol* place_of_file(t_object* x)
+{
+    auto* place = sym::empty;
+    object_obex_lookupsym(x, sym::filepath, &place);
+    return place;
+}
+
+static bool were_of_another_file(t_object* contents, t_object* x)
+{
+    auto *place = place_of_file(x), *former = place_of_file(contents);
+    return CopyingBoxes::were_cut() && place != sym::empty && former != sym::empty && place != former;
+}
+
+bool begins_with_file(t_object* x, t_symbol* name, const std::string& place)
+{
+    object_obex_storesym(x, sym::filepath, gensym(place.c_str()));
+    auto* contents = ContentsToCome::innermost();
+    bool is_another = were_of_another_file(contents, x);
+    if (is_another)
+        object_warn(x, "%s is another file here than where the box was cut", name->name);
+    else if (CopyingBoxes::were_cut() && place.empty() && place_of_file(contents) != sym::empty)
+        object_warn(x, "can't find %s here, so only this box holds what came from it", name->name);
+    return is_another || !box_comes_back();
+}
+
 t_object* contents_of(t_jbox* b)
 {
-    auto* contents = ask(object_of(b), sym::getcontents);
-    return contents_around_start() ? contents : counted(contents);
+    auto* x = object_of(b);
+    auto* contents = ask(x, sym::getcontents);
+    if (!contents || contents_around_start())
+        return contents;
+    contents = counted(contents);
+    if (auto* place = place_of_file(x); place != sym::empty)
+        object_obex_storesym(contents, sym::filepath, place);
+    return contents;
 }
 
 void set_contents(t_jbox* b, t_object* contents)
 {
-    contents = uncounted(contents);
     auto* x = object_of(b);
+    bool begins_anew = were_of_another_file(contents, x);
+    contents = uncounted(contents);
     auto set = method_for_code(x, sym::setcontents);
-    if (!set || !is_object(contents))
+    if (!set || !is_object(contents) || begins_anew)
         return;
     kiv::call(set, x, contents);
     if (auto* returning = Edit::returning())

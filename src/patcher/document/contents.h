@@ -6,6 +6,7 @@
 
 #include <array>
 #include <span>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -14,6 +15,10 @@
 t_object* contents_of(t_jbox* b);                      // the caller frees it; null when there is nothing
 void set_contents(t_jbox* b, t_object* contents);      // of a box that was made anew; null does nothing
 void bring_back(t_jbox* b, t_object* contents);        // the same within an Edit, which may start it
+
+// For a constructor: whether the box reads the file that its text names, which lies at this place, if any. One that comes back has what it
+// held, unless it was cut where the name means another file.
+bool begins_with_file(t_object* x, t_symbol* name, const std::string& place);
 
 // The first step of that for an abstraction that was just made from its file: it gets the boxes that it had. A box that has cords already
 // needs them before it gets the abstraction.
