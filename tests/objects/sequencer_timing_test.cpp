@@ -140,11 +140,12 @@ TEST_F(SequencerTiming, PlayTracksThatStayTogether)
         Track slow(tree.name + "/song.txt", 210, speed, &now), fast(tree.name + "/bar.txt", 21, speed, &now);
         for (auto* track : { &slow, &fast })
             track->box.send(track->start);
-        pass(hold_up);      // such as by the document that has started them
-        const double begin = now;
+        pass(hold_up);      // such as by the document that has started them: the first note comes at once
+        const double begin = now - fast.distance;
         double pause_begin = 0;
-        pass(0.37);      // no note is due at the very moment of a tick
         std::vector<double> ticks { now };
+        pass(0.37);      // no other note is due at the very moment of a tick
+        ticks.push_back(now);
         for (int passed = 0, step; passed < int(ten_minutes); passed += step) {
             if (passed == 100'000)
                 pause_begin = now;
@@ -156,7 +157,8 @@ TEST_F(SequencerTiming, PlayTracksThatStayTogether)
             double earliest = 0, latest = 0, due = begin;
             for (double time : track->heard) {
                 due += track->distance;
-                double tick = *std::ranges::lower_bound(ticks, due > pause_begin ? due + pause : due);
+                constexpr double rounding = 1e-6;
+                double tick = *std::ranges::lower_bound(ticks, (due > pause_begin ? due + pause : due) - rounding);
                 earliest = std::min(earliest, time - tick);
                 latest = std::max(latest, time - tick);
             }

@@ -137,7 +137,7 @@ TEST_F(Schedulers, ShowAClockItsOwnTimeUnlessItIsLate)
     }
 }
 
-// The calls of other clocks are no hold-up, and what is set during one counts from its end.
+// The calls of other clocks are no hold-up. What is set during one counts from then, and when the first is late all come as much later.
 TEST_F(Schedulers, MakeUpOnlyForHoldUps)
 {
     constexpr int work = 60;
@@ -150,15 +150,28 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
     EXPECT_EQ("x ", tick_at(2 + work));
     EXPECT_EQ(2 + work, seen);
 
-    EXPECT_EQ("", tick_at(3 + work));
-    x->clock.delay(100);
-    EXPECT_EQ("", tick_at(500));
-    EXPECT_EQ("", tick_at(599));
-    EXPECT_EQ("x ", tick_at(601));
-    EXPECT_EQ(600, seen);
+    auto* y = kiv::make<Timed>("y");
+    struct Case {
+        double set_at, hold_up, x_delay, y_delay, x_called, y_called;
+    };
+    double begin = 1000;
+    for (auto& each : { Case { 0, 80, 100, 150, 100, 150 }, { 0, 300, 100, 150, 300, 350 }, { 200, 300, 150, 170, 350, 370 } }) {
+        EXPECT_EQ("", tick_at(begin));
+        systimer_settime(now + begin + each.set_at);
+        x->clock.delay(each.x_delay);
+        y->clock.delay(each.y_delay);
+        std::vector<double> called;
+        for (double time = each.hold_up; time < 500; ++time)
+            if (!tick_at(begin + time).empty())
+                called.push_back(time);
+        EXPECT_EQ(called, (std::vector { each.x_called, each.y_called }));
+        begin += 500;
+    }
 
+    x->clock.delay(0);
+    EXPECT_EQ("x ", tick_at(begin));
     x->clock.delay(40);      // what the last tick called goes on
-    EXPECT_EQ("x ", tick_at(641));
+    EXPECT_EQ("x ", tick_at(begin += 300));
 
     auto* song = kiv::make<Timed>("song", [=] {      // what a document starts, begins when that is open
         LongCall opening;
@@ -166,9 +179,9 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
         std::this_thread::sleep_for(std::chrono::milliseconds(work));
     });
     song->clock.delay(1);
-    EXPECT_EQ("song ", tick_at(642));
-    EXPECT_EQ("x ", tick_at(642 + work));
-    EXPECT_EQ(642 + work, seen);
+    EXPECT_EQ("song ", tick_at(begin += 1));
+    EXPECT_EQ("x ", tick_at(begin + work));
+    EXPECT_EQ(begin + work, seen);
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

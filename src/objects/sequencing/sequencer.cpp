@@ -62,12 +62,10 @@ void Sequencer::start(kiv::Optional<int32_t> rate)
     m_slowness = slowness_at(rate < 1 ? 1024 : int32_t(rate));
     m_elapsed = m_sequence[0].delay;
     m_tick_count = 0;
-    m_has_begun = m_tick_limit != 0 || !is_held_up();      // as while a document is opened: it begins when that is over
-    m_due = now();
-    if (!m_has_begun)
-        m_clock.delay(0);
-    else if (m_tick_limit == 0)
-        play_at(m_due + scaled(m_elapsed));
+    m_pauses = scheduler().pauses;
+    m_due = now() + scaled(m_elapsed);
+    if (m_tick_limit == 0)
+        m_clock.delay(scaled(m_elapsed));
 }
 
 // An event that comes late is sent in the time at which it was due, so that what it starts is not late, such as the next round of a loop.
@@ -87,8 +85,9 @@ void Sequencer::play()
     std::unique_lock lock(m_lock);
     if (m_state != State::PLAYING)
         return;
-    if (!std::exchange(m_has_begun, true))
-        return play_at(now() + scaled(m_elapsed));
+    constexpr double hold_up = 25;      // what began during one goes by its clock, and doesn't pause for it as well
+    if (double due = m_clock.get()->time; due - std::exchange(m_due, due) > hold_up)
+        m_pauses = scheduler().pauses;
     if (double pause = scheduler().pauses - m_pauses; pause > 0)      // all sequencers go on where they were
         return play_at(m_due + pause);
     double came = keep_time();

@@ -44,7 +44,6 @@ protected:
     int64_t m_elapsed = 0;      // when the current event is due, at the recorded speed
     double m_due = 0;           // when the clock fires, or should have fired last
     double m_pauses = 0;        // of the scheduler, when the clock was set
-    bool m_has_begun = true;
     int32_t m_tick_count = 0;
     double m_last_tick = 0;
     double m_tick_limit = 0;      // how far the clock may run ahead of the ticks; 0: there are none

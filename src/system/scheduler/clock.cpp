@@ -10,6 +10,7 @@
 #include "core/object/extra.h"
 #include "core/object/object_range.h"
 #include "system/scheduler/scheduler.h"
+#include "system/scheduler/systimer.h"
 #include "system/time/transport.h"
 
 static CriticalRegion& owners_region =
@@ -68,8 +69,9 @@ void clock_enqueue(t_clock* c, double time, double offset, bool is_delay)
         is_waiting = queue.insert(c, due);
         if (is_waiting) {
             c->time = time;
-            c->begins_after =
-                is_delay && (!is_in_tick || LongCall::is_any()) && c->called_in != tick_number ? tick_number.load() : 0;
+            c->begins_after = is_delay && c->called_in != tick_number && is_held_up() ? turn_number.load() : 0;
+            if (double none = 0; c->begins_after != 0 && !is_in_tick)
+                first_begin.compare_exchange_strong(none, timer_time());
         }
     }
     leave_when_silent(c);

@@ -82,7 +82,16 @@ void ClockQueue::remove(t_clock* c)
     c->queue.store(nullptr, std::memory_order_release);
 }
 
-void ClockQueue::shift(double milliseconds, const std::function<bool(const t_clock& c)>& moves)
+double ClockQueue::first_time_of(const Choice& chosen) const
+{
+    double first = std::numeric_limits<double>::infinity();
+    for (auto& entry : m_heap)
+        if (entry.time < first && chosen(*entry.clock))
+            first = entry.time;
+    return first;
+}
+
+void ClockQueue::shift(double milliseconds, const Choice& moves)
 {
     bool has_moved = false;
     for (auto& entry : m_heap)

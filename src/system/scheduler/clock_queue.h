@@ -24,7 +24,9 @@ public:
     bool insert_polled(t_clock* c);
     void remove(t_clock* c);
 
-    void shift(double milliseconds, const std::function<bool(const t_clock& c)>& moves);      // adds to their times
+    using Choice = std::function<bool(const t_clock& c)>;
+    double first_time_of(const Choice& chosen) const;
+    void shift(double milliseconds, const Choice& moves);      // adds to their times
 
     // Takes out those of one scheduler, or all.
     std::vector<t_clock*> take_all(const t_scheduler* scheduler = nullptr);

@@ -332,16 +332,21 @@ struct {
     bool is_on_time(double due) const { return ::is_on_time(due > until ? now : from, due); }
 } hold_up;
 
-// What began with a delay while no tick could run counts from this one on: a song that takes long to open begins when it is there. A clock
-// that the last tick called goes on instead, such as that of a box which draws each time.
+// What began with a delay while no tick could run counts from when the first of it did. When a clock of these is late even so, all of them
+// come as much later: a song that takes long to open begins when it is there. A clock that the last tick called goes on instead, such as that
+// of a box which draws each time.
 void begin_with_tick(t_scheduler* x, double time)
 {
-    uint32_t last_tick = tick_number++;
-    double passed = time - x->time;
-    if (passed < scheduler_slop)
+    ++tick_number;
+    double began = std::clamp(first_begin.exchange(0), x->time.load(), std::max(x->time.load(), time));
+    if (time - x->time < scheduler_slop)
         return;
+    auto began_between = [turn = turn_number.load()](auto& c) { return c.begins_after == turn; };
+    auto begins = [turn = turn_number.load()](auto& c) { return c.begins_after != 0 && turn - c.begins_after <= 1; };
     Locked lock(x->own_queue.region);
-    x->own_queue.shift(passed, [last_tick](auto& c) { return c.begins_after == last_tick; });
+    x->own_queue.shift(began - x->time, began_between);
+    if (double late = time - began > longest_hold_up ? time - began : time - x->own_queue.first_time_of(begins); late > 0)
+        x->own_queue.shift(late, begins);
 }
 
 constexpr double longest_work = 25;      // of a tick: then the next one brings what has come meanwhile
@@ -384,6 +389,7 @@ void sched_tick(double until)
     bool had_midi = false, had_clock = true;
     auto work = [begin] { return call_begin - begin; };
     for (int32_t calls = 0; calls < poll_throttle && (had_midi || had_clock) && work() < longest_work; call_begin = raw_time()) {
+        ++turn_number;
         show_time(x, now);
         had_midi = deliver_midi_packet(now);
         call_begin = had_midi ? raw_time() : call_begin;
@@ -399,6 +405,7 @@ void sched_tick(double until)
                });
     }
     show_time(x, now);
+    ++turn_number;
     is_in_tick = false;
     hold_up.work = work();
     critical_exit(nullptr);

@@ -44,6 +44,8 @@ inline std::atomic<double> scheduler_slop = 25;               // a clock that is
 
 void sched_tick(double now);
 inline std::atomic<uint32_t> tick_number = 1;      // of the newest
+inline std::atomic<uint32_t> turn_number = 1;      // a tick has one for each call, and the time until the next tick is one
+inline std::atomic<double> first_begin = 0;        // when a clock was first set for a delay since the last tick; 0: none was
 extern constinit thread_local bool is_in_tick;
 inline constinit thread_local double call_begin = 0;      // of the newest call of a tick, in raw_time
 bool is_held_up();                                        // by the main thread, or by a call that takes long
