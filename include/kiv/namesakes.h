@@ -241,11 +241,14 @@ public:
     t_object* swap()      // null when nobody has the name any more
     {
         auto* x = All.newest(m_name);
+        auto& former = m_brought.former;
+        if (!x && former)
+            former->joined.reset();
         if (!x)
             return nullptr;
         auto* present = make<ReplacedContents>(x);
         auto next = x->taken_back(m_brought.value, this->m_value);
-        if (auto& former = m_brought.former)
+        if (former)
             former->joined ? former->joined.reset() : former->join(All.keep(x, next));
         present->m_brought = { next, m_brought.former };
         std::invoke(Set, x, std::as_const(next));

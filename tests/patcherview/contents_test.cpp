@@ -5,6 +5,7 @@
 #include <kiv/scheduler.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 
 #include "core/text/atom_text.h"
@@ -1038,10 +1039,10 @@ TEST_F(Contents, OfWhatWasCutStayBehindWhereTheNameMeansAnotherFile)
 TEST_F(Contents, OfWhatWasCutGiveWayToAnotherFileOfTheName)
 {
     const struct {
-        std::string text, edit, question;
+        std::string text, file, edit, question;
     } cases[] = {
-        { "dict contents.moved set.json", "set tempo 140", "get tempo" },
-        { "seq tune.txt", "record; 144; 60; 100; 128; 60; 0; stop", "print" },
+        { "dict contents.moved set.json", "set.json", "set tempo 140", "get tempo" },
+        { "seq tune.txt", "tune.txt", "record; 144; 60; 100; 128; 60; 0; stop", "print" },
     };
     std::vector<t_jpatcher*> songs;
     for (std::string folder : { "first", "second", "third" }) {
@@ -1059,7 +1060,7 @@ TEST_F(Contents, OfWhatWasCutGiveWayToAnotherFileOfTheName)
         controller_of(to)->paste(sym::paste, {});
         return std::ranges::count_if(posted(), [](auto& line) { return line.find(" here") != line.npos; });
     };
-    for (auto& [text, edit, question] : cases) {
+    for (auto& [text, file, edit, question] : cases) {
         SCOPED_TRACE(text);
         auto held = [&, &question = question](t_jpatcher* p) {
             posted();
@@ -1068,16 +1069,22 @@ TEST_F(Contents, OfWhatWasCutGiveWayToAnotherFileOfTheName)
         auto* b = object_box(text, songs[1]);
         auto other = held(songs[1]);
         object_free(b);
+        ask(object_box(text, songs[2]), edit);
+        auto edited = held(songs[2]);
+        files.write("third/" + file, files.read("first/" + file));      // as by "write"
+        EXPECT_EQ(move(songs[2], songs[2]), 0);
+        EXPECT_EQ(held(songs[2]), edited);
+        std::filesystem::remove(files.name + "/third/" + file);
+        object_free(songs[2]->boxes()[0]);
+
         ask(object_box(text, songs[0]), edit);
-        auto edited = held(songs[0]);
         EXPECT_NE(edited, other);
         EXPECT_EQ(move(songs[0], songs[0]), 0);
         EXPECT_EQ(held(songs[0]), edited);
         EXPECT_EQ(move(songs[0], songs[2]), 1);
         EXPECT_EQ(held(songs[2]), edited);
-        EXPECT_EQ(controller_of(songs[0])->undo(), 0);
+        EXPECT_EQ(move(songs[2], songs[0]), 0);
         EXPECT_EQ(held(songs[0]), edited);
-        object_free(songs[2]->boxes()[0]);
         EXPECT_EQ(move(songs[0], songs[1]), 1);
         EXPECT_EQ(held(songs[1]), other);
         ask(songs[1]->boxes()[0], edit);
@@ -1086,6 +1093,44 @@ TEST_F(Contents, OfWhatWasCutGiveWayToAnotherFileOfTheName)
         EXPECT_EQ(held(songs[1]), edited);
         object_free(songs[1]->boxes()[0]);
     }
+    for (auto* song : songs)
+        object_free(song);
+    path_setdefault(0);
+}
+
+// The instrument of the other song gives the name a value before the box that was cut with it comes, or is not there at all.
+TEST_F(Contents, OfWhatWasCutComeBackWholeAfterItWasPastedElsewhere)
+{
+    std::vector<t_jpatcher*> songs;
+    for (std::string folder : { "one", "two", "three" }) {
+        files.write(folder + "/song.kivpat", R"({"patcher": {"boxes": []}})");
+        if (folder != "three")
+            files.write(folder + "/inst.kivpat",
+                R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "value contents.all 3"}},
+                {"box": {"kivclass": "slider"}}]}})");
+        songs.push_back(static_cast<t_jpatcher*>(fileload("song.kivpat", files.path(folder))));
+    }
+    for (std::string instrument : { "newobj @text inst", "bpatcher @name inst.kivpat" })
+        for (auto* other : { songs[1], songs[2] }) {
+            newobject_sprintf(songs[0], "@kivclass %s", instrument.c_str());
+            auto* all = object_box("value contents.all", songs[0]);
+            ask(all, "47");
+            AtomList boxes;
+            controller_of(songs[0])->cut(sym::cut, boxes << songs[0]->boxes());
+            controller_of(other)->paste(sym::paste, {});
+            milf_idle();
+            posted();
+            EXPECT_EQ(controller_of(other)->undo(), 0);
+            EXPECT_EQ(controller_of(other)->redo(), 0);
+            EXPECT_EQ(controller_of(other)->undo(), 0);
+            EXPECT_EQ(other->box_count(), 0);
+            for (auto& line : posted())
+                EXPECT_TRUE(line.ends_with(": No such object")) << line;
+            EXPECT_EQ(controller_of(songs[0])->undo(), 0);
+            EXPECT_EQ(ask(songs[0]->boxes().front(), "bang"), "[0] 47") << instrument;
+            for (auto* b : songs[0]->boxes())
+                object_free(b);
+        }
     for (auto* song : songs)
         object_free(song);
     path_setdefault(0);

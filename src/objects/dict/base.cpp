@@ -63,7 +63,7 @@ bool t_dict::is_embedded_elsewhere()
 bool t_dict::brings_entries()
 {
     auto place = m_saved_entries ? "" : place_of_file();
-    if (!begins_with_file(this, m_file, place))
+    if (m_saved_entries ? box_comes_back() : !begins_with_file(this, m_file, place))
         return false;
     auto others = namesakes.all(name());
     std::erase(others, this);

@@ -51,7 +51,7 @@ struct Nothing : kiv::Object {
             return std::string_view(text);
         };
         auto* read = object_classname_compare(kept, sym::dictionary) ? static_cast<t_dictionary*>(kept) : nullptr;
-        if (!read || text_in(read) != text_in(d))
+        if (!read || !dictionary_hasentry(read, sym::text) || text_in(read) != text_in(d))      // it may hold a panel's contents
             return;
         auto* others = dictionary_clone(read);
         std::vector<t_symbol*> own { sym::contents, sym::linecount, sym::presentation_linecount };

@@ -137,9 +137,8 @@ static t_object* uncounted(t_object* contents)      // null when they had to go
 // The place of the file with which a box has begun, or what it held where it was cut.
 static t_symbol* place_of_file(t_object* x)
 {
-    auto* place = sym::empty;
-    object_obex_lookupsym(x, sym::filepath, &place);
-    return place;
+    t_symbol* place = nullptr;
+    return object_obex_lookupsym(x, sym::filepath, &place) == 0 ? place : sym::empty;
 }
 
 static bool were_of_another_file(t_object* contents, t_object* x)
@@ -150,13 +149,14 @@ static bool were_of_another_file(t_object* contents, t_object* x)
 
 bool begins_with_file(t_object* x, t_symbol* name, const std::string& place)
 {
-    object_obex_storesym(x, sym::filepath, gensym(place.c_str()));
     auto* contents = ContentsToCome::innermost();
+    auto* former = place_of_file(contents);
+    object_obex_storesym(x, sym::filepath, place.empty() ? former : gensym(place.c_str()));
     bool is_another = were_of_another_file(contents, x);
     if (is_another)
         object_warn(x, "%s is another file here than where the box was cut", name->name);
-    else if (CopyingBoxes::were_cut() && place.empty() && place_of_file(contents) != sym::empty)
-        object_warn(x, "can't find %s here, so only this box holds what came from it", name->name);
+    else if (CopyingBoxes::were_cut() && place.empty() && former != sym::empty)
+        object_warn(x, "can't find %s here, so the box keeps what it held", name->name);
     return is_another || !box_comes_back();
 }
 
@@ -401,8 +401,12 @@ void bring_back_within(t_jbox* b)
     else if (p && contents)
         (CopyingBoxes::come_back() ? bring_back_boxes : bring_back_edits)(p, contents);
     auto* d = as_contents(contents);
-    if (p && CopyingBoxes::were_cut() && was_edited(d) && symbol_in(d, sym::filepath) != p->filepath)
-        object_warn(b, "%s is another file here, so the edits of the one that was cut stayed behind", p->filename->name);
+    auto* former = symbol_in(d, sym::filepath);
+    if (p && CopyingBoxes::were_cut() && former != sym::empty && former != p->filepath)
+        object_warn(b,
+            was_edited(d) ? "%s is another file here, so the edits of the one that was cut stayed behind"
+                          : "%s is another file here than where the box was cut",
+            p->filename->name);
 }
 
 static bool comes_back_itself(const char* file, t_pathid path)
