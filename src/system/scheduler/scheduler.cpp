@@ -345,7 +345,7 @@ void begin_with_tick(t_scheduler* x, double time)
     auto begins = [turn = turn_number.load()](auto& c) { return c.begins_after != 0 && turn - c.begins_after <= 1; };
     Locked lock(x->own_queue.region);
     x->own_queue.shift(began - x->time, began_between);
-    if (double late = time - began > longest_hold_up ? time - began : time - x->own_queue.first_time_of(begins); late > 0)
+    if (double late = time - x->own_queue.first_time_of(begins); late > 0)
         x->own_queue.shift(late, begins);
 }
 
