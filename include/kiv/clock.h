@@ -75,7 +75,6 @@ public:
     void delay(double milliseconds) { clock_fdelay(m_clock, milliseconds); }
     void set(double time) { clock_fset(m_clock, time); }
     void unset() { clock_unset(m_clock); }
-    t_clock* get() const { return m_clock; }
 
 private:
     t_clock* m_clock;

@@ -6,6 +6,7 @@
 #include <kiv/path.h>
 #include <kiv/scheduler.h>
 
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <limits>
@@ -21,6 +22,7 @@
 #include "objects/midi/midi_setup.h"
 #include "objects/midi/midi_system.h"
 #include "patcher/hooks.h"
+#include "patcher/model/edit.h"
 #include "support/events.h"
 #include "support/file_tree.h"
 #include "support/support.h"
@@ -299,6 +301,32 @@ TEST_F(Midi, KeepsTheTimeOfItsPackets)
         sysmidi_enqbigpacket(input("one"), touch.data(), now, 2, 0);
     EXPECT_EQ(30 * 3, tick().size());
     EXPECT_EQ(10 * 3, tick().size());
+}
+
+// The first beats of a song come as far apart as they should, though the song opens only now.
+TEST_F(Midi, OpensSongsThatBeginWhenTheyAreThere)
+{
+    static constexpr int work = 60, distance = 50;
+    struct Song : kiv::Object {
+        void open(int32_t)
+        {
+            Loading document;
+            first.delay(0);
+            second.delay(distance);
+            std::this_thread::sleep_for(std::chrono::milliseconds(work));
+        }
+        void beat() { heard += "beat "; }
+        kiv::Clock first { this, kiv::method<&Song::beat> }, second { this, kiv::method<&Song::beat> };
+    };
+    if (!kiv::class_of<Song>)
+        kiv::Class<Song>("test.midisong").on<&Song::open>("int");
+    auto* song = kiv::make<Song>();
+    boxes.push_back(song);
+    outlet_add(outlet_nth(make("touchin 1"), 0), song);
+    EXPECT_EQ("a1 ", receive("one", { 0xD0, 1 }));
+    EXPECT_EQ("beat ", tick(work));
+    EXPECT_EQ("", tick(work + distance - 1));
+    EXPECT_EQ("beat ", tick(work + distance));
 }
 
 TEST_F(Midi, DropsOnlyWhatDoesNotFit)

@@ -81,7 +81,7 @@ TEST_F(SequencerTiming, RecordTheTimeThatHasPassed)
     }
 }
 
-// Writes down when the notes of a box come, and starts it again when it has played to the end.
+// Writes down when the notes of a box come, and starts it again, or another one, when it has played to the end.
 struct Track {
     struct Listener : kiv::Object {
         explicit Listener(Track* track)
@@ -95,7 +95,7 @@ struct Track {
             track->heard.push_back(*track->now);
             std::this_thread::sleep_for(track->work);
         }
-        void bang() { track->box.send(track->start); }
+        void bang() { track->next->box.send(track->next->start); }
         Track* track;
     };
 
@@ -122,6 +122,7 @@ struct Track {
     const double* now;
     std::vector<double> heard;
     std::chrono::milliseconds work {};      // for each note
+    Track* next = this;
     t_object* ears[2];
 };
 
@@ -140,7 +141,7 @@ TEST_F(SequencerTiming, PlayTracksThatStayTogether)
         Track slow(tree.name + "/song.txt", 210, speed, &now), fast(tree.name + "/bar.txt", 21, speed, &now);
         for (auto* track : { &slow, &fast })
             track->box.send(track->start);
-        pass(hold_up);      // such as by the document that has started them: the first note comes at once
+        pass(pause);      // such as by the document that has started them: the first note comes at once
         const double begin = now - fast.distance;
         double pause_begin = 0;
         std::vector<double> ticks { now };
@@ -170,18 +171,21 @@ TEST_F(SequencerTiming, PlayTracksThatStayTogether)
 }
 
 struct SteadyBeat : kiv::Object {
-    SteadyBeat(int distance, const double* now)
+    SteadyBeat(int distance, const double* now, int work = 0)
         : distance(distance)
         , now(now)
+        , work(work)
     {
     }
     void tick()
     {
         clock.delay(distance);
         heard.push_back(*now);
+        std::this_thread::sleep_for(work);
     }
     double distance;
     const double* now;
+    std::chrono::milliseconds work;
     std::vector<double> heard;
     kiv::Clock clock { this, kiv::method<&SteadyBeat::tick> };
 };
@@ -291,6 +295,90 @@ TEST_F(SequencerTiming, SlowDownOnlyWhenTheNotesAreTooMuchWork)
         pass(1 + double(at_once) * double(track.work.count()));
     }
     EXPECT_LE(most, most_at_once);
+}
+
+// Notes that are too much work leave time for a light beat.
+TEST_F(SequencerTiming, GiveWayToALightBeat)
+{
+    constexpr double work = 15, longest_gap = 450;
+    std::string song;
+    for (int time = 20; time <= 4000; time += 20)
+        song += std::to_string(time) + " 192 1;\n";
+    tree.write("song.txt", song);
+    Track one(tree.name + "/song.txt", 20, 1024, &now), other(tree.name + "/song.txt", 20, 1024, &now);
+    if (!kiv::class_of<SteadyBeat>)
+        kiv::Class<SteadyBeat>("test.steadybeat");
+    auto* beat = kiv::make<SteadyBeat>(100, &now);
+    beat->tick();
+    for (auto* track : { &one, &other }) {
+        track->work = std::chrono::milliseconds(int(work));
+        track->box.send(track->start);
+    }
+    double last = now, gap = 0;
+    for (double begin = now; now < begin + 2000;) {
+        size_t heard = one.heard.size() + other.heard.size(), beats = beat->heard.size();
+        pass(1);
+        now += double(one.heard.size() + other.heard.size() - heard) * work;
+        gap = std::max(gap, now - last);
+        if (beat->heard.size() > beats)
+            last = now;
+    }
+    EXPECT_LE(gap, longest_gap);
+    object_free(beat);
+}
+
+// A pause counts once, also when beats that take long come behind it.
+TEST_F(SequencerTiming, GoOnRightAfterAPause)
+{
+    constexpr int distance = 100, work = 15;
+    std::string song;
+    for (int time = distance; time <= 2000; time += distance)
+        song += std::to_string(time) + " 192 1;\n";
+    tree.write("song.txt", song);
+    Track track(tree.name + "/song.txt", distance, 1024, &now);
+    track.box.send(track.start);
+    if (!kiv::class_of<SteadyBeat>)
+        kiv::Class<SteadyBeat>("test.steadybeat");
+    std::vector<SteadyBeat*> beats;
+    for (int i = 0; i < 8; ++i) {
+        beats.push_back(kiv::make<SteadyBeat>(250, &now, work));
+        beats.back()->tick();
+    }
+    pass(1);
+    now += 1200;
+    for (double end = now + 1000; now < end;) {
+        size_t count = 0;
+        for (auto* beat : beats)
+            count -= beat->heard.size();
+        pass(1);
+        for (auto* beat : beats)
+            count += beat->heard.size();
+        now += double(count) * work;
+    }
+    EXPECT_GE(track.heard.size(), 7u);
+    for (auto* beat : beats)
+        object_free(beat);
+}
+
+// Songs that follow each other lose no time, however long their last notes take.
+TEST_F(SequencerTiming, FollowEachOther)
+{
+    constexpr int distance = 100, work = 30, notes = 12;
+    tree.write("song.txt", "0 192 1;\n100 192 1;\n");
+    Track one(tree.name + "/song.txt", distance, 1024, &now), other(tree.name + "/song.txt", distance, 1024, &now);
+    one.next = &other;
+    other.next = &one;
+    one.work = other.work = std::chrono::milliseconds(work);
+    one.box.send(one.start);
+    double begin = now;
+    for (size_t heard = 0; heard < notes;) {
+        pass(1);
+        if (one.heard.size() + other.heard.size() > heard) {
+            ++heard;
+            now += work;
+        }
+    }
+    EXPECT_LE(other.heard.back(), begin + distance * notes / 2 + 2 * work);
 }
 
 MidiSequence random_notes(std::mt19937& random)

@@ -16,6 +16,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/collector.h"
 #include "core/base/critical.h"
+#include "patcher/model/edit.h"
 #include "support/support.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
@@ -125,7 +126,7 @@ TEST_F(Schedulers, ShowAClockItsOwnTimeUnlessItIsLate)
         double delay, offset, tick, expected;
     };
     for (auto& each : { Case { 10, 0, 20, 10 }, { 10, 0, 900, 10 }, { 10, 0, 1100, 1100 }, { 10, 3, 13, 10 }, { -5, 0, 0, -5 },
-             { -50, 0, 0, 0 } }) {
+             { -50, 0, 0, 0 }, { -20, 0, 10, 10 } }) {
         sched_tick(now);
         auto* c = clock_new(x, kiv::method<&Timed::tick>);
         clock_fdelay2(c, each.delay, each.offset);
@@ -137,7 +138,7 @@ TEST_F(Schedulers, ShowAClockItsOwnTimeUnlessItIsLate)
     }
 }
 
-// The calls of other clocks are no hold-up. What is set during one counts from then, and when the first is late all come as much later.
+// What is set during a hold-up counts from then, and when the first is late all come as much later.
 TEST_F(Schedulers, MakeUpOnlyForHoldUps)
 {
     constexpr int work = 60;
@@ -146,9 +147,10 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
     auto* x = kiv::make<Timed>("x", [&] { seen = clock_gettime() - now; });
     busy->clock.delay(1);
     x->clock.delay(2);
-    EXPECT_EQ("busy ", tick_at(2));
-    EXPECT_EQ("x ", tick_at(2 + work));
-    EXPECT_EQ(2 + work, seen);
+    EXPECT_EQ("", tick_at(0));
+    EXPECT_EQ("busy ", tick_at(300));
+    EXPECT_EQ("x ", tick_at(300 + work));
+    EXPECT_EQ(2, seen);      // what is due together stays together
 
     auto* y = kiv::make<Timed>("y");
     struct Case {
@@ -170,18 +172,46 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
 
     x->clock.delay(0);
     EXPECT_EQ("x ", tick_at(begin));
-    x->clock.delay(40);      // what the last tick called goes on
+    systimer_settime(now + begin + 200);
+    x->clock.delay(220);      // what the last tick called goes on
     EXPECT_EQ("x ", tick_at(begin += 300));
 
     auto* song = kiv::make<Timed>("song", [=] {      // what a document starts, begins when that is open
-        LongCall opening;
+        Loading document;
         x->clock.delay(0);
-        std::this_thread::sleep_for(std::chrono::milliseconds(work));
+        y->clock.delay(50);
+        busy->action();
     });
     song->clock.delay(1);
     EXPECT_EQ("song ", tick_at(begin += 1));
-    EXPECT_EQ("x ", tick_at(begin + work));
-    EXPECT_EQ(begin + work, seen);
+    EXPECT_EQ("x ", tick_at(begin += work));
+    EXPECT_EQ("", tick_at(begin + 49));
+    EXPECT_EQ("y ", tick_at(begin += 50));
+
+    auto* each_time = kiv::make<Timed>("each", [=] { x->clock.delay(10); });
+    auto* polled = clock_new(each_time, kiv::method<&Timed::tick>);
+    clock_everytime_set(polled);
+    EXPECT_EQ("each ", tick_at(begin));
+    clock_unset(polled);
+    EXPECT_EQ("x ", tick_at(begin + 90));
+    EXPECT_EQ(begin + 10, seen);
+}
+
+// What one long call has held up catches up. What ticks take again and again makes late.
+TEST_F(Schedulers, AreLateForLastingWorkAlone)
+{
+    constexpr int work = 60;
+    std::vector<double> seen;
+    auto busy = [=] { std::this_thread::sleep_for(std::chrono::milliseconds(work)); };
+    auto note = [&] { seen.push_back(clock_gettime() - now); };
+    for (auto [name, due, action] :
+        { std::tuple("busy", 1, std::function<void()>(busy)), { "busy too", 6, busy }, { "x", 10, note }, { "y", 70, note } })
+        kiv::make<Timed>(name, action)->clock.delay(due);
+    EXPECT_EQ("busy ", tick_at(1));
+    EXPECT_EQ("busy too ", tick_at(1 + work));
+    EXPECT_EQ("x ", tick_at(1 + 2 * work));
+    EXPECT_EQ("y ", tick_at(2 + 2 * work));
+    EXPECT_EQ(seen, (std::vector<double> { 10, 2 + 2 * work }));
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "core/atoms/atom.h"
-#include "system/scheduler/systimer.h"
+#include "system/scheduler/scheduler.h"
 
 Sequencer::Sequencer(void (*put)(Sequencer* x, int32_t byte), void (*done)(Sequencer* x))
     : m_put(put)
@@ -85,9 +85,8 @@ void Sequencer::play()
     std::unique_lock lock(m_lock);
     if (m_state != State::PLAYING)
         return;
-    constexpr double hold_up = 25;      // what began during one goes by its clock, and doesn't pause for it as well
-    if (double due = m_clock.get()->time; due - std::exchange(m_due, due) > hold_up)
-        m_pauses = scheduler().pauses;
+    if (double due = scheduler().called_for; due - std::exchange(m_due, due) > scheduler_slop)
+        m_pauses = scheduler().pauses;      // it has begun with a hold-up, and doesn't pause for that as well
     if (double pause = scheduler().pauses - m_pauses; pause > 0)      // all sequencers go on where they were
         return play_at(m_due + pause);
     double came = keep_time();
@@ -116,7 +115,6 @@ void Sequencer::play()
     if (scaled(m_elapsed) < shortest_round)
         scheduler().time = came;
     lock.unlock();
-    call_begin = raw_time();      // however long the last note took, what the end starts is in time
     m_done(this);
 }
 

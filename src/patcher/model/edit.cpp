@@ -8,6 +8,7 @@
 #include "patcher/box/box.h"
 #include "patcher/document/contents.h"
 #include "patcher/model/patcher.h"
+#include "system/scheduler/scheduler.h"
 
 // ---- loads ----------------------------------------------------------------------------------------------------------
 
@@ -17,6 +18,7 @@ Loading::Loading()
     if (m_is_outermost && !are_loadbangs_suspended())
         loadbang_clearqueue();
     s_is_in_progress = true;
+    is_held_up = true;
 }
 
 static bool is_within(t_object* x, t_object* outer)

@@ -20,7 +20,6 @@
 #include "core/messages/working_for.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/returning_boxes.h"
-#include "system/scheduler/scheduler.h"
 
 // A load that is over. All of its objects are retained.
 struct FinishedLoad {
@@ -92,7 +91,6 @@ public:
 
 private:
     friend class LoadsSetAside;
-    LongCall m_opening;      // also while it starts
     bool m_is_outermost;
     t_object* m_made = nullptr;
     static inline bool s_is_in_progress = false;
@@ -112,6 +110,5 @@ private:
     Edit* m_edit;
     CopyingBoxes::Origin m_copied_from;
     bool m_is_loading;
-    LongCall m_clocks_go_on { false };
     OwnLoadbangQueue m_queue;
 };

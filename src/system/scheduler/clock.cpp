@@ -69,7 +69,7 @@ void clock_enqueue(t_clock* c, double time, double offset, bool is_delay)
         is_waiting = queue.insert(c, due);
         if (is_waiting) {
             c->time = time;
-            c->begins_after = is_delay && c->called_in != tick_number && is_held_up() ? turn_number.load() : 0;
+            c->begins_after = is_delay && c->called_in != tick_number && is_held_up ? tick_number.load() : 0;
             if (double none = 0; c->begins_after != 0 && !is_in_tick)
                 first_begin.compare_exchange_strong(none, timer_time());
         }

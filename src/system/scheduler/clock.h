@@ -22,7 +22,7 @@ struct t_clock : t_object {
     bool is_polled;
     double time;                 // what the scheduler shows while the function runs
     uint32_t called_in = 0;      // the number of the tick
-    uint32_t begins_after;       // the turn since which it was set for a delay while no other could come, or 0
+    uint32_t begins_after;       // the tick after which it was set for a delay while no other could come, or 0
 
     t_object* owner = nullptr;
     Owned<t_clock> owned;

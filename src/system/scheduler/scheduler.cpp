@@ -236,6 +236,7 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
         shown.store(*time, std::memory_order_relaxed);
         call.emplace(x, c);
         c->called_in = tick_number;
+        x->called_for = c->time;
         queue.remove(c);
     }
     (*call)();
@@ -304,52 +305,50 @@ bool drop_when_stopped(t_scheduler* x)
 // A clock that is only a little late does not know it, so chains of delays keep their time.
 bool is_on_time(double now, double due) { return now - due < scheduler_slop.load(std::memory_order_relaxed); }
 
-// What held up the main scheduler last. A clock that was due meanwhile is on time: it sees its own time, so whatever counts on from there
-// catches up. The time that the clocks' own calls take is no hold-up.
+// The main scheduler's tick: all clocks that were due when it began, up to 30 beside those that were held up. When they take long it makes a
+// pause, in which others get their turn, and goes on.
 struct {
-    double now = 0;       // of the newest tick: others come while a clock's call waits for the user
-    double work = 0;      // what its calls took
-    double from = 0, until = 0;
-    double lag = 0;      // how late the first clock is because of others
+    double now = 0;                      // when it began: others come while a clock's call waits for the user
+    double work = 0, last_work = 0;      // what its calls take, and those of the one before
+    double lag = 0;
+    int32_t calls = 0;      // that it has left; 0: it is over
 
-    void end(t_scheduler* x, double time)
+    void begin(t_scheduler* x, double time)
     {
-        double passed = time - now;
-        if (passed < 0 || x->own_queue.first_time() > until) {
-            from = now + work;
-            until = time;
-        } else {
-            from += passed;      // clocks are left that were due then, and they can't wait for ever
-        }
-        if (passed > longest_hold_up || from > time)
-            from = time;
+        bool is_pause = time - now > longest_hold_up;      // then clocks see the present, and sequencers go on where they were
+        calls = poll_throttle;
+        m_known = is_pause ? time : std::min(now + std::min(work, last_work), time);
+        m_last = now;
+        last_work = std::exchange(work, 0);
         now = time;
         constexpr double longest_lag = 100;      // when it goes on growing there is too much work, and music gives way
-        double last_lag = std::exchange(lag, from - x->own_queue.first_time());
+        double last_lag = std::exchange(lag, is_pause ? 0 : m_known - x->own_queue.first_time());
         if (last_lag > longest_lag && lag > last_lag)
             x->pauses += lag;
     }
-    bool is_on_time(double due) const { return ::is_on_time(due > until ? now : from, due); }
-} hold_up;
+    // A clock that was due while no tick could come, or while one call took long, sees its own time: whatever counts on from there catches up.
+    // It is late when ticks take long again and again, or when it was set for a time that had passed.
+    double time_for(double due, double time) const { return is_on_time(due > m_last ? m_known : now, due) ? time : now; }
+
+private:
+    double m_last = 0;       // when the one before began
+    double m_known = 0;      // up to when clocks learn that they are late
+} tick;
 
 // What began with a delay while no tick could run counts from when the first of it did. When a clock of these is late even so, all of them
 // come as much later: a song that takes long to open begins when it is there. A clock that the last tick called goes on instead, such as that
 // of a box which draws each time.
 void begin_with_tick(t_scheduler* x, double time)
 {
-    ++tick_number;
-    double began = std::clamp(first_begin.exchange(0), x->time.load(), std::max(x->time.load(), time));
-    if (time - x->time < scheduler_slop)
+    auto begins = [tick = tick_number++](auto& c) { return c.begins_after == tick; };
+    double passed = time - x->time, began = std::clamp(first_begin.exchange(0) - x->time, 0., std::max(passed, 0.));
+    if (passed < scheduler_slop)
         return;
-    auto began_between = [turn = turn_number.load()](auto& c) { return c.begins_after == turn; };
-    auto begins = [turn = turn_number.load()](auto& c) { return c.begins_after != 0 && turn - c.begins_after <= 1; };
     Locked lock(x->own_queue.region);
-    x->own_queue.shift(began - x->time, began_between);
-    if (double late = time - x->own_queue.first_time_of(begins); late > 0)
-        x->own_queue.shift(late, begins);
+    x->own_queue.shift(std::max(began, time - x->own_queue.first_time_of(begins)), begins);
 }
 
-constexpr double longest_work = 25;      // of a tick: then the next one brings what has come meanwhile
+constexpr double longest_work = 25;      // of a tick: then it makes a pause
 
 }
 
@@ -364,8 +363,6 @@ void scheduler_stop()
     drop_all(main_scheduler->own_queue);
 }
 
-bool is_held_up() { return !is_in_tick || LongCall::is_any() || raw_time() - call_begin > longest_work; }
-
 void sched_tick(double until)
 {
     auto* x = main_scheduler;
@@ -377,37 +374,35 @@ void sched_tick(double until)
     list_this_thread();
     Busy calling(this_thread.contexts);      // what a clock calls is not reclaimed once the clock has left its queue
     Run run(x);
-    double begin = call_begin = raw_time();
-    auto& now = hold_up.now;
+    double begin = raw_time(), work = 0;
     begin_with_tick(x, until);
-    count_pause(x, now, until);
-    hold_up.end(x, until);
+    if (tick.calls == 0 || x->own_queue.first_time() > tick.now) {
+        count_pause(x, tick.now, until);
+        tick.begin(x, until);
+    }
+    auto& now = tick.now;
     show_time(x, now);
     evnum_incr();
     is_in_tick = true;
+    is_held_up = false;
     call_polled(x);
-    bool had_midi = false, had_clock = true;
-    auto work = [begin] { return call_begin - begin; };
-    for (int32_t calls = 0; calls < poll_throttle && (had_midi || had_clock) && work() < longest_work; call_begin = raw_time()) {
-        ++turn_number;
+    for (bool had_any = true; had_any && tick.calls > 0 && work < longest_work; work = raw_time() - begin) {
+        tick.calls -= is_on_time(now, x->own_queue.first_time());
+        is_held_up = false;
         show_time(x, now);
-        had_midi = deliver_midi_packet(now);
-        call_begin = had_midi ? raw_time() : call_begin;
-        if (work() > longest_work)
-            break;
+        had_any = deliver_midi_packet(now);
+        if (is_held_up)
+            continue;      // what that document has begun comes later
         show_time(x, now);
-        calls += is_on_time(now, x->own_queue.first_time());      // those of ticks that were missed don't count
-        had_clock = x->own_queue.first_time() <= now
-            && call_first(x, x->own_queue, x->time, [](double due, double time) -> std::optional<double> {
-                   if (due > hold_up.now)
-                       return std::nullopt;
-                   return hold_up.is_on_time(due) ? time : hold_up.now;
-               });
+        had_any |= x->own_queue.first_time() <= now && call_first(x, x->own_queue, x->time, [](double due, double time) {
+            return due <= tick.now ? std::optional(tick.time_for(due, time)) : std::nullopt;
+        });
     }
+    tick.calls = work < longest_work ? 0 : tick.calls;
+    tick.work += work;
     show_time(x, now);
-    ++turn_number;
     is_in_tick = false;
-    hold_up.work = work();
+    is_held_up = true;
     critical_exit(nullptr);
 }
 

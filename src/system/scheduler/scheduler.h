@@ -5,8 +5,6 @@
 
 #include <kiv/scheduler.h>
 
-#include <utility>
-
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
 #include "system/scheduler/clock.h"
@@ -24,6 +22,7 @@ struct t_scheduler : t_object {
     std::atomic<double> time;
     std::atomic<double> pauses;               // what sequencers don't make up for, in all
     std::atomic<t_object*> called_owner;      // whose clock is being called
+    std::atomic<double> called_for;           // the time that this clock was set for
 
     ClockQueue own_queue;
     CriticalRegion own_run_region { LockRank::PRIVATE_RUN };
@@ -44,29 +43,10 @@ inline std::atomic<double> scheduler_slop = 25;               // a clock that is
 
 void sched_tick(double now);
 inline std::atomic<uint32_t> tick_number = 1;      // of the newest
-inline std::atomic<uint32_t> turn_number = 1;      // a tick has one for each call, and the time until the next tick is one
 inline std::atomic<double> first_begin = 0;        // when a clock was first set for a delay since the last tick; 0: none was
 extern constinit thread_local bool is_in_tick;
-inline constinit thread_local double call_begin = 0;      // of the newest call of a tick, in raw_time
-bool is_held_up();                                        // by the main thread, or by a call that takes long
-
-// A scope in which a call is bound to take long, as when it opens a document.
-class LongCall {
-public:
-    explicit LongCall(bool is_long = true)
-        : m_outer(std::exchange(s_is_any, is_long))
-    {
-    }
-    ~LongCall() { s_is_any = m_outer; }
-    LongCall(const LongCall&) = delete;
-    LongCall& operator=(const LongCall&) = delete;
-
-    static bool is_any() { return s_is_any; }
-
-private:
-    bool m_outer;
-    static inline constinit thread_local bool s_is_any = false;
-};
+inline constinit thread_local bool is_held_up =
+    true;      // a tick is, by what this thread does, but not by clocks, unless one opens a document
 
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
