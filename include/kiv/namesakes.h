@@ -40,22 +40,8 @@ namespace kiv {
 template<class Value> struct KeptByName {
     t_symbol* name;
     Value value = {};
-    bool is_before_start = false;            // and is to stand again after it
-    std::shared_ptr<KeptByName> joined;      // that of others, who had begun the name anew when this came back
+    bool is_before_start = false;      // and is to stand again after it
     size_t bytes() const { return bytes_of(value); }
-    void join(std::shared_ptr<KeptByName> other)
-    {
-        for (auto* each = other.get(); each; each = each->joined.get())
-            if (each == this)
-                return;
-        joined = std::move(other);
-    }
-};
-
-// What a box brings to a name that others have, and where that was kept, when the box comes back.
-template<class Value> struct BroughtToName {
-    Value value;
-    std::shared_ptr<KeptByName<Value>> former;
 };
 
 template<class T> class Namesakes {
@@ -100,13 +86,11 @@ public:
                 entry.kept.reset();
     }
 
-    template<class Value>
-    void will_replace(T* x, const Value& brought, const std::shared_ptr<KeptByName<Value>>& former = nullptr) const
+    template<class Value> void will_replace(T* x, const Value& brought) const
     {
         static_assert(std::is_same_v<decltype(&T::taken_back), Value (T::*)(const Value&, const Value&)>);
-        BroughtToName<Value> all { brought, former };
         if (replaced && newest(name_of(x), x))
-            keep_replaced_contents(x, &all, replaced);
+            keep_replaced_contents(x, &brought, replaced);
     }
 
     // ---- what keep_shared_contents asks -------------------------------------------------------------------------------
@@ -129,13 +113,10 @@ public:
         return kept;
     }
 
-    // Who comes back brings the former value back, for all of the name. But when that has lived on since he went, even if it was emptied, he
-    // finds it as it is. When others have begun the name anew, what they hold stays, and he brings what can stand beside it, until Undo takes
-    // him away again. After a start the value from just before it stands again.
+    // Who comes back brings the former value back, for all of the name. But when that has lived on since he went, even if it was emptied, or
+    // others have begun the name anew, he finds what is there. After a start the value from just before it stands again.
     template<auto Get, auto Set, class Value> void take_back(T* x, std::shared_ptr<KeptByName<Value>> former)
     {
-        while (former->joined)
-            former = former->joined;
         std::unique_lock lock(m_lock);
         if (auto* name = name_in(x); name != former->name)      // "#0" has become another number
             former = std::make_shared<KeptByName<Value>>(KeptByName<Value> { name, former->value });
@@ -147,21 +128,12 @@ public:
                 std::invoke(Set, x, std::as_const(present->value));
             return;
         }
-        if (present == former)
+        if (present == former || (has_others && !is_empty(std::invoke(Get, x))))
             return;
-        auto next = former->value;
-        if (has_others) {
-            if constexpr (requires { &T::taken_back; })
-                will_replace(x, next = x->taken_back({}, next), former);
-            else if (!is_empty(std::invoke(Get, x)))
-                return;
-            former->join(keep(x, next));
-        } else {
-            lock.lock();
-            keep_for_all(x, former);
-            lock.unlock();
-        }
-        std::invoke(Set, x, std::as_const(next));
+        lock.lock();
+        keep_for_all(x, former);
+        lock.unlock();
+        std::invoke(Set, x, std::as_const(former->value));
     }
 
 private:
@@ -228,7 +200,7 @@ template<auto& All, auto Get, auto Set, class T = std::remove_cvref_t<decltype(A
     : public Contents<T, Get, Set> {
 public:
     using Value = decltype(ReplacedContents::m_value);
-    explicit ReplacedContents(T* x, const BroughtToName<Value>& brought = {})
+    explicit ReplacedContents(T* x, const Value& brought)
         : Contents<T, Get, Set>(x)
         , m_name(All.name_of(x))
         , m_brought(brought)
@@ -236,29 +208,23 @@ public:
     }
     static t_object* of(t_object* x, const void* brought)
     {
-        return make<ReplacedContents>(static_cast<T*>(x), *static_cast<const BroughtToName<Value>*>(brought));
+        return make<ReplacedContents>(static_cast<T*>(x), *static_cast<const Value*>(brought));
     }
     t_object* swap()      // null when nobody has the name any more
     {
         auto* x = All.newest(m_name);
-        auto& former = m_brought.former;
-        if (!x && former)
-            former->joined.reset();
         if (!x)
             return nullptr;
-        auto* present = make<ReplacedContents>(x);
-        auto next = x->taken_back(m_brought.value, this->m_value);
-        if (former)
-            former->joined ? former->joined.reset() : former->join(All.keep(x, next));
-        present->m_brought = { next, m_brought.former };
+        auto next = x->taken_back(m_brought, this->m_value);
+        auto* present = make<ReplacedContents>(x, next);
         std::invoke(Set, x, std::as_const(next));
         return present;
     }
-    int64_t size(const void** whose) { return Contents<T, Get, Set>::size(whose) + int64_t(bytes_of(m_brought.value)); }
+    int64_t size(const void** whose) { return Contents<T, Get, Set>::size(whose) + int64_t(bytes_of(m_brought)); }
 
 private:
     t_symbol* m_name;
-    BroughtToName<Value> m_brought;
+    Value m_brought;
 };
 
 template<auto& All, auto Get, auto Set, class T> void keep_shared_contents(Members<T>& c)

@@ -351,7 +351,7 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(b, "get tempo"), "[1] tempo 120");
 
-    // Another patcher begins the name anew meanwhile. What it has removed since doesn't come back with any of them.
+    // Another patcher begins the name anew meanwhile, and keeps what it makes of it.
     auto* p = t_jpatcher::create({});
     ask(b, "replace bars 8");
     remove(b);
@@ -360,12 +360,12 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     t_atom second = as_atom(static_cast<t_object*>(object_box("dict contents.copied", p)));
     object_method_typed(controller_of(p), gensym("removeobjects"), 1, &second, nullptr);
     EXPECT_EQ(controller->undo(), 0);
-    EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo bars key; [1] tempo 60");
+    EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo key; [1] tempo 60");
     ask(other, "remove key");
     EXPECT_EQ(controller_of(p)->undo(), 0);
-    EXPECT_EQ(ask(other, "getkeys"), "[2] tempo bars");
+    EXPECT_EQ(ask(other, "getkeys"), "[2] tempo");
 
-    // What was cut brings what can stand beside that, until Undo, and comes back whole all the same.
+    // What was cut leaves that as it is, too, and comes back whole when the other patcher has gone: by Paste, and by Undo.
     b = object_box("dict contents.cut");
     ask(b, "replace tempo 95; replace bars 8");
     edit("cut", static_cast<t_object*>(b));
@@ -373,16 +373,17 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     ask(other, "replace tempo 60");
     object_method_typed(controller_of(p), sym::paste, 0, nullptr, nullptr);
     for (int round = 0; round < 2; ++round) {
-        EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo bars; [1] tempo 60");
+        EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo; [1] tempo 60");
         EXPECT_EQ(controller_of(p)->undo(), 0);
         EXPECT_EQ(ask(other, "getkeys"), "[2] tempo");
         EXPECT_EQ(controller_of(p)->redo(), 0);
     }
-    EXPECT_EQ(controller_of(p)->undo(), 0);
-    object_free(std::exchange(other, nullptr));
+    object_free(p);
+    controller->paste(sym::paste, {});
+    EXPECT_EQ(ask(patcher->boxes()[0], "get tempo; get bars"), "[1] tempo 95; [1] bars 8");
+    EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(patcher->boxes()[0], "get tempo; get bars"), "[1] tempo 95; [1] bars 8");
-    object_free(p);
     path_setdefault(0);
 }
 
@@ -907,9 +908,12 @@ TEST_F(Contents, OfWhatWasCutArePasted)
                 EXPECT_EQ(voices_in(place).front(), pasted);
                 ask(inside(pasted, "notes"), "store 1 since");
                 EXPECT_EQ(state(original), before);
-                auto notes = as_atom(static_cast<t_object*>(inside(original, "notes")));
-                controller_of(original)->remove_boxes(sym::removeobjects, { &notes, 1 });
+                for (auto* voice : { original, pasted }) {
+                    auto notes = as_atom(static_cast<t_object*>(inside(voice, "notes")));
+                    controller_of(voice)->remove_boxes(sym::removeobjects, { &notes, 1 });
+                }
                 EXPECT_EQ(controller_of(original)->undo(), 0);
+                EXPECT_EQ(controller_of(pasted)->undo(), 0);
                 EXPECT_EQ(state(original), before);
                 EXPECT_EQ(ask(inside(pasted, "notes"), "1"), "[0] since");
             }
@@ -995,7 +999,7 @@ TEST_F(Contents, OfWhatWasCutStayBehindWhereTheNameMeansAnotherFile)
         files.write(folder + "/song.kivpat",
             R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "p inner", "patcher": {"boxes": []}}}]}})");
         files.write(folder + "/set.json", "{\"place\": \"" + folder + "\"}");
-        files.write(folder + "/moved.kivpat",
+        files.write(folder + "/carried.kivpat",
             R"({"patcher": {"boxes": [{"box": {"kivclass": "newobj", "text": "loadbang", "id": "start"}},
             {"box": {"kivclass": "message", "text": "64", "id": "sixty-four"}}, {"box": {"kivclass": "slider", "id": "level"}},
             {"box": {"kivclass": "newobj", "text": "dict #0-set set.json", "id": "set"}}],
@@ -1014,7 +1018,7 @@ TEST_F(Contents, OfWhatWasCutStayBehindWhereTheNameMeansAnotherFile)
         t_atom box = as_atom(static_cast<t_object*>(from->boxes()[0]));
         controller_of(from)->cut(sym::cut, { &box, 1 });
     };
-    object_box("moved 1", inside(songs[0], 0));
+    object_box("carried 1", inside(songs[0], 0));
     auto* edited = in_subpatcher(songs[0]);
     ask(edited->box_by_id(gensym("level")), "77");
     object_box("int 5", edited);

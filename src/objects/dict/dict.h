@@ -35,7 +35,7 @@ struct t_dict : kiv::Object {
     struct Entries {
         size_t bytes() const;      // about
         bool empty() const { return dictionary_getentrycount(copy.get()) == 0; }
-        std::shared_ptr<t_dictionary> copy = OwnedDictionary(dictionary_new());
+        std::shared_ptr<t_dictionary> copy;
     };
     Entries entries();
     void set_entries(const Entries& former);
