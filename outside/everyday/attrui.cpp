@@ -216,9 +216,9 @@ private:
         jbox_redraw(this);
     }
 
-    // A drag that has come back to where it began is a click, too.
-    void release(void*, t_pt, int32_t)
+    void release(void* view, t_pt, int32_t modifiers)
     {
+        drag(view, {}, modifiers);
         auto kind = editor();
         if (is_number(kind) && can_be_set() && m_typed.is_click() && !m_typed.is_open())
             begin_typing(kind);

@@ -31,6 +31,7 @@ public:
         c.template on<&NumberBox::send>("bang")
             .template raw<&NumberBox::press>("mousedown")
             .template raw<&NumberBox::drag>("mousedragdelta")
+            .template raw<&NumberBox::release>("mouseup")
             .template raw<&NumberBox::type>("key")
             .template raw<&NumberBox::gain_focus>("focusgained")
             .template raw<&NumberBox::lose_focus>("focuslost")
@@ -99,6 +100,11 @@ private:
         } else {
             take(nearest(std::round(m_dragged / 0.001) * 0.001));
         }
+    }
+    void release(void* view, t_pt, int32_t modifiers)
+    {
+        drag(view, {}, modifiers);
+        jbox_redraw(this);
     }
     static Number nearest(double value)
     {

@@ -1,10 +1,11 @@
 // What is being typed into a box that has no text field: it is entered with Return or Tab, and dropped with Escape. Shortcuts and
-// function keys go on to whoever they are for. A press that ends about where it began is a click, after which the box is typed into.
+// function keys go on to whoever they are for. After a click the box is typed into, also when the pointer has slipped.
 #pragma once
 
 #include <kiv/charset.h>
 #include <kiv/memory.h>
 #include <kiv/screen.h>
+#include <kiv/systime.h>
 
 #include <cmath>
 #include <string>
@@ -26,15 +27,24 @@ public:
     bool is_untouched() const { return m_is_untouched; }
     const std::string& text() const { return m_text; }
 
-    void press() { m_way = 0; }
-    bool is_click() const { return std::abs(m_way) <= 3; }
-    // The way that the box's value follows. While something is typed a slip changes nothing; a real drag drops the text, and counts whole.
+    void press()
+    {
+        m_way = 0;
+        m_has_moved = false;
+        m_is_click = true;
+        m_pressed_at = systime_ms();
+    }
+    bool is_click() const { return m_is_click; }
+    // The way that the box's value follows, also when the press ends. While something is typed a slip changes nothing; a real drag drops the
+    // text, and counts whole.
     double drag(double way)
     {
         m_way += way;
+        m_has_moved |= way != 0;
+        m_is_click = m_is_click && (!m_has_moved || is_slip());
         if (!m_is_open)
             return way;
-        m_is_open = is_click();
+        m_is_open = m_is_click;
         return m_is_open ? 0 : m_way;
     }
 
@@ -57,6 +67,13 @@ public:
     }
 
 private:
+    // A pointer that has moved longer or further has moved on purpose. What was typed already is not given up for so little.
+    bool is_slip() const
+    {
+        bool has_text = m_is_open && !m_is_untouched;
+        return std::abs(m_way) <= 3 && (has_text || systime_ms() - m_pressed_at < 300);
+    }
+
     void add(uint16_t character)
     {
         if (std::exchange(m_is_untouched, false))
@@ -79,6 +96,9 @@ private:
 
     std::string m_text;
     double m_way = 0;      // that the last press has gone down, in pixels
+    uint32_t m_pressed_at = 0;
+    bool m_has_moved = false;
+    bool m_is_click = true;
     bool m_is_open = false;
     bool m_is_untouched = false;
 };

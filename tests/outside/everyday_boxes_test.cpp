@@ -4,6 +4,7 @@
 #include <kiv/screen.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <thread>
 
@@ -154,8 +155,10 @@ TEST_F(EverydayBoxes, FollowTheMouse)
     EXPECT_EQ(listener->take(), "mousedown; mouseup; mousedown; mouseup; ");
 }
 
-// "<" is the Backspace key, "\x10" a function key, "!" a drag, and "~" a click that slips. What a box leaves to others stands in the last
-// column.
+constexpr auto longest_slip = std::chrono::milliseconds(300);
+
+// "<" is the Backspace key, "\x10" a function key, "!" a drag, "~" a click that slips, and "_" a press that goes as far and lasts longer. What
+// a box leaves to others stands in the last column.
 TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
 {
     constexpr struct {
@@ -173,6 +176,7 @@ TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
         { "flonum", "!7~2\r", "[0] -10.; [0] -13.; [0] 2.", "7" },
         { "number", "~70\r", "[0] -3; [0] 70", "" },
         { "number", "7~0\r", "[0] 70", "" },
+        { "number", "_7\r", "[0] -3", "7\r" },
     };
     for (auto& c : cases) {
         Box box(make(c.box));
@@ -180,10 +184,13 @@ TEST_F(EverydayBoxes, TakeTheNumberThatIsTypedAndNoOtherKeys)
         touch(box.x, "mousedown", 20, 5);
         for (const char* key = c.typed; *key; ++key) {
             int32_t character = *key == '<' ? 8 : *key;
-            if (*key == '~')
+            if (*key == '~' || *key == '_') {
                 touch(box.x, "mousedown", 20, 5);
-            if (*key == '!' || *key == '~') {
-                touch(box.x, "mousedragdelta", 0, *key == '!' ? 10 : 3);
+                touch(box.x, "mousedragdelta", 0, 3);
+                std::this_thread::sleep_for(*key == '_' ? longest_slip : std::chrono::milliseconds(0));
+                touch(box.x, "mouseup", 20, 5);
+            } else if (*key == '!') {
+                touch(box.x, "mousedragdelta", 0, 10);
             } else if (!object_method(box.x, sym::key, nullptr, 0, 0, character)) {
                 passed_on += *key;
             }
@@ -198,12 +205,14 @@ TEST_F(EverydayBoxes, AClickThatSlipsOpensTheTextOfAnAttributeBox)
     auto *tab = make("tab"), *typed = make("attrui @attr rounded");
     jpatcher_connectboxes(
         reinterpret_cast<t_jbox*>(typed), reinterpret_cast<t_jpatcher*>(patcher), 0, reinterpret_cast<t_jbox*>(tab), 0, -1, 0);
-    for (auto [ways, dragged, entered] :
-        { std::tuple(std::vector { -2, -1 }, 5.0, 7.0), { { -4, -6 }, 5.1, 5.1 }, { { -9, 8 }, 5.01, 7.0 } }) {
+    constexpr std::chrono::milliseconds at_once {};
+    for (auto [ways, lasts, dragged, entered] : { std::tuple(std::vector { -2, -1 }, at_once, 5.0, 7.0),
+             { { -4, -6 }, at_once, 5.1, 5.1 }, { { -9, 8 }, at_once, 5.01, 5.01 }, { { -2, -1 }, longest_slip, 5.03, 5.03 } }) {
         object_attr_setfloat(tab, gensym("rounded"), 5);
         touch(typed, "mousedown", 200, 5);
         for (int way : ways)
             touch(typed, "mousedragdelta", 0, way);
+        std::this_thread::sleep_for(lasts);
         touch(typed, "mouseup", 200, 5);
         EXPECT_FLOAT_EQ(object_attr_getfloat(tab, gensym("rounded")), dragged);
         for (char key : { '7', '\r' })
