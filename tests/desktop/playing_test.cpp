@@ -233,6 +233,26 @@ TEST_F(Playing, WhatIsTypedIsEnteredBeforeAClickElsewhereCounts)
     }
 }
 
+// So a song's keys play again.
+TEST_F(Playing, EscapeTakesTheKeyboardFromANumber)
+{
+    Program program;
+    program.start({ program.home.write("song.kivpat", R"({"patcher": {"defrect": [100, 100, 400, 300], "boxes": [
+        {"box": {"kivclass": "number", "id": "a", "patching_rect": [20, 20, 60, 22]}},
+        {"box": {"kivclass": "newobj", "id": "b", "text": "key", "patching_rect": [20, 60, 60, 22]}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "print", "patching_rect": [20, 100, 60, 22]}}],
+        "lines": [{"patchline": {"source": ["b", 0], "destination": ["c", 0]}}]}})") });
+    auto song = window("song");
+    for (auto [typed, digit, heard] : { std::tuple("", "7", "55"), { "90\n", "8", "56" } }) {
+        click(song.at(60, 55));
+        type(typed);
+        key("Escape");
+        program.wait_for_line("27");
+        type(digit);
+        program.wait_for_line(heard);
+    }
+}
+
 TEST_F(Playing, ACtrlClickPlaysABoxOfAnUnlockedPatcher)
 {
     Program program;

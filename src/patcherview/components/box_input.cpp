@@ -363,7 +363,7 @@ bool BoxComponent::keyPressed(const juce::KeyPress& key)
     if (sendKey(to_box::key, key, is_repeat) || !self)
         return true;
     if (key == juce::KeyPress::escapeKey)
-        m_canvas.grabKeyboardFocus();
+        m_canvas.content.grabKeyboardFocus();
     return false;
 }
 
