@@ -135,7 +135,7 @@ bool can_be_saved(const juce::File& file)
     return false;
 }
 
-// The user hears why the file isn't written that he has just chosen: whoever asked writes it before anything else happens.
+// The user hears why the file isn't read or written that he has just chosen: whoever asked does so before anything else happens.
 void await_file()
 {
     static auto& awaited = *new std::optional<AwaitedDocument>;
@@ -165,7 +165,7 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
         chosen = browser.getSelectedFile(0);
     } while (saves && !can_be_saved(chosen));
     choice = chosen.getFullPathName().toStdString();
-    if (saves)
+    if (question.kind != FileQuestion::FOLDER)
         await_file();
     return true;
 }
