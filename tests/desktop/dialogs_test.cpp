@@ -88,25 +88,34 @@ TEST_F(Dialogs, ADocumentThatCantBeOpenedBringsUpTheConsole)
     window("Kiv Runtime");
 }
 
-// Else somebody believes that it was written.
-TEST_F(Dialogs, AChosenFileThatCantBeWrittenBringsUpTheConsole)
+// Else somebody believes that it was read or written.
+TEST_F(Dialogs, AChosenFileThatCantBeReadOrWrittenBringsUpTheConsole)
 {
     program.open(program.home.write("song.kivpat", R"({"patcher": {"boxes": [
-        {"box": {"kivclass": "message", "id": "m", "text": "write", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "w", "text": "write", "patching_rect": [20, 20, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "r", "text": "read", "patching_rect": [120, 20, 80, 22]}},
         {"box": {"kivclass": "preset", "id": "p", "patching_rect": [20, 60, 80, 40]}}],
-        "lines": [{"patchline": {"source": ["m", 0], "destination": ["p", 0]}}]}})"));
+        "lines": [{"patchline": {"source": ["w", 0], "destination": ["p", 0]}},
+            {"patchline": {"source": ["r", 0], "destination": ["p", 0]}}]}})"));
     auto song = window("song");
     song.wait_until_drawn();
-    auto write_to = [&](const std::string& file) {
-        click(song.at(60, 24 + 31));
-        window("Save As");
+    auto choose = [&](double message, const char* title, const std::string& file) {
+        click(song.at(message, 24 + 31));
+        window(title);
         type(file + "\n");
     };
-    write_to(program.home.path("mine.json"));
+    constexpr double write = 60, read = 160;
+    choose(write, "Save As", program.home.path("mine.json"));
     wait_for("the file", [&] { return !program.home.read("mine.json").empty(); });
+    choose(read, "Open", program.home.path("mine.json"));
+    wait_for("the song to be active", [&] { return active_window() == song; });
     settle();
     EXPECT_FALSE(find_window("Kiv Runtime"));
-    write_to("/proc/mine.json");
+
+    choose(write, "Save As", "/proc/mine.json");
+    window("Kiv Runtime").close();
+    wait_for("the song to be active", [&] { return active_window() == song; });
+    choose(read, "Open", "/proc/version");
     window("Kiv Runtime");
 }
 
