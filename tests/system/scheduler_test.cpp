@@ -214,6 +214,49 @@ TEST_F(Schedulers, AreLateForLastingWorkAlone)
     EXPECT_EQ(seen, (std::vector<double> { 10, 2 + 2 * work }));
 }
 
+TEST_F(Schedulers, KeepManyClocksTogetherThatTakeLong)
+{
+    constexpr int count = 40;
+    std::vector<double> seen;
+    for (int i = 0; i < count; ++i)
+        kiv::make<Timed>("", [&] {
+            seen.push_back(clock_gettime() - now);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        })->clock.delay(1);
+    for (double time = 1; seen.size() < count; time += 30)
+        tick_at(time);
+    EXPECT_EQ(seen, std::vector<double>(count, 1));
+}
+
+// A loop that begins while clocks catch up goes on in the present, and one that takes long leaves others their turn.
+TEST_F(Schedulers, GoOnBesideALoopThatLastsNoTime)
+{
+    for (auto [begin, work] : { std::pair(100, 0), { 1, 5 } }) {
+        auto* beat = kiv::make<Timed>("beat");
+        Timed* loop = nullptr;
+        loop = kiv::make<Timed>("", [&, work = std::chrono::milliseconds(work)] {
+            loop->clock.delay(0);
+            std::this_thread::sleep_for(work);
+        });
+        loop->clock.delay(begin);
+        beat->clock.delay(begin + 20);
+        tick_at(work ? begin : 0);
+        EXPECT_NE(tick_at(200).find("beat"), std::string::npos) << work;
+        object_free(loop);
+        sched_tick(now += 1000);
+    }
+
+    // When each round has a clock of its own, they get it after a second.
+    auto* beat = kiv::make<Timed>("beat");
+    Timed* loop = nullptr;
+    loop = kiv::make<Timed>("", [&] { clock_delay(clock_new(loop, kiv::method<&Timed::tick>), 0); });
+    loop->clock.delay(100);
+    beat->clock.delay(120);
+    tick_at(200);
+    EXPECT_NE(tick_at(1300).find("beat"), std::string::npos);
+    object_free(loop);
+}
+
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)
 {
     int beats = 0;

@@ -228,7 +228,7 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
     {
         Locked lock(queue.region);
         auto* c = queue.first();
-        std::optional<double> time = c ? time_seen(queue.first_time(), c->time) : std::nullopt;
+        std::optional<double> time = c ? time_seen(queue.first_time(), *c) : std::nullopt;
         if (!time)
             return false;
         if (put_off(queue, c))
@@ -236,7 +236,8 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
         shown.store(*time, std::memory_order_relaxed);
         call.emplace(x, c);
         c->called_in = tick_number;
-        x->called_for = c->time;
+        c->repeats = c->time == c->called_for ? c->repeats + 1 : 0;
+        x->called_for = c->called_for = c->time;
         queue.remove(c);
     }
     (*call)();
@@ -305,18 +306,18 @@ bool drop_when_stopped(t_scheduler* x)
 // A clock that is only a little late does not know it, so chains of delays keep their time.
 bool is_on_time(double now, double due) { return now - due < scheduler_slop.load(std::memory_order_relaxed); }
 
-// The main scheduler's tick: all clocks that were due when it began, up to 30 beside those that were held up. When they take long it makes a
-// pause, in which others get their turn, and goes on.
+// The main scheduler's tick: all clocks that were due when it began. When they take long, or are more than 30 beside those that were held up,
+// it makes a pause, in which others get their turn, and goes on.
 struct {
     double now = 0;                      // when it began: others come while a clock's call waits for the user
     double work = 0, last_work = 0;      // what its calls take, and those of the one before
     double lag = 0;
-    int32_t calls = 0;      // that it has left; 0: it is over
+    bool is_over = true;
+    bool is_in_loop = false;      // the last clock comes for the same time again and again
 
     void begin(t_scheduler* x, double time)
     {
         bool is_pause = time - now > longest_hold_up;      // then clocks see the present, and sequencers go on where they were
-        calls = poll_throttle;
         m_known = is_pause ? time : std::min(now + std::min(work, last_work), time);
         m_last = now;
         last_work = std::exchange(work, 0);
@@ -327,8 +328,13 @@ struct {
             x->pauses += lag;
     }
     // A clock that was due while no tick could come, or while one call took long, sees its own time: whatever counts on from there catches up.
-    // It is late when ticks take long again and again, or when it was set for a time that had passed.
-    double time_for(double due, double time) const { return is_on_time(due > m_last ? m_known : now, due) ? time : now; }
+    // It is late when ticks take long again and again, or when it was set for a time that had passed. A loop that lasts no time can't catch up:
+    // it goes on in the present.
+    double time_for(double due, const t_clock& c)
+    {
+        is_in_loop = c.time == c.called_for && c.repeats > 1;
+        return !is_in_loop && is_on_time(due > m_last ? m_known : now, due) ? c.time : now;
+    }
 
 private:
     double m_last = 0;       // when the one before began
@@ -354,7 +360,7 @@ constexpr double longest_work = 25;      // of a tick: then it makes a pause
 
 bool call_due_clock(t_scheduler* x, ClockQueue& queue, double now, std::atomic<double>& shown)
 {
-    return call_first(x, queue, shown, [now](double due, double) { return due <= now ? std::optional(due) : std::nullopt; });
+    return call_first(x, queue, shown, [now](double due, auto&) { return due <= now ? std::optional(due) : std::nullopt; });
 }
 
 void scheduler_stop()
@@ -376,7 +382,7 @@ void sched_tick(double until)
     Run run(x);
     double begin = raw_time(), work = 0;
     begin_with_tick(x, until);
-    if (tick.calls == 0 || x->own_queue.first_time() > tick.now) {
+    if (tick.is_over || x->own_queue.first_time() > tick.now || until - tick.now > longest_hold_up) {
         count_pause(x, tick.now, until);
         tick.begin(x, until);
     }
@@ -386,19 +392,20 @@ void sched_tick(double until)
     is_in_tick = true;
     is_held_up = false;
     call_polled(x);
-    for (bool had_any = true; had_any && tick.calls > 0 && work < longest_work; work = raw_time() - begin) {
-        tick.calls -= is_on_time(now, x->own_queue.first_time());
+    bool had_any = true;
+    for (int32_t calls = poll_throttle; had_any && calls > 0 && work < longest_work; work = raw_time() - begin) {
+        calls -= is_on_time(until, x->own_queue.first_time());
         is_held_up = false;
         show_time(x, now);
         had_any = deliver_midi_packet(now);
         if (is_held_up)
             continue;      // what that document has begun comes later
         show_time(x, now);
-        had_any |= x->own_queue.first_time() <= now && call_first(x, x->own_queue, x->time, [](double due, double time) {
-            return due <= tick.now ? std::optional(tick.time_for(due, time)) : std::nullopt;
+        had_any |= x->own_queue.first_time() <= now && call_first(x, x->own_queue, x->time, [](double due, auto& c) {
+            return due <= tick.now ? std::optional(tick.time_for(due, c)) : std::nullopt;
         });
     }
-    tick.calls = work < longest_work ? 0 : tick.calls;
+    tick.is_over = !had_any || tick.is_in_loop;
     tick.work += work;
     show_time(x, now);
     is_in_tick = false;
@@ -422,10 +429,10 @@ void scheduler_run(t_scheduler* x, double until) noexcept
     auto* outer = scheduler_set(x);
     call_polled(x);
     for (int32_t i = poll_throttle; i > 0; --i) {
-        bool had_clock = call_first(x, x->own_queue, x->time, [x, until](double due, double time) -> std::optional<double> {
-            if (!(time <= until))
+        bool had_clock = call_first(x, x->own_queue, x->time, [x, until](double due, auto& c) -> std::optional<double> {
+            if (!(c.time <= until))
                 return std::nullopt;
-            return is_on_time(x->time, due) ? time : until;
+            return is_on_time(x->time, due) ? c.time : until;
         });
         if (!had_clock)
             break;
