@@ -35,6 +35,9 @@ int32_t box_is_copy(void) noexcept;
 // begin with. A copy doesn't, nor does a box whose contents the history had to drop.
 int32_t box_comes_back(void) noexcept;
 
+// Whether it was cut in another document and is pasted here.
+int32_t box_was_cut_elsewhere(void) noexcept;
+
 // For messages that change a value or something that isn't the box's own: whether the box has come back, and starts with an abstraction
 // that came back, too. Its loadbang tells what it tells a new one. So a control keeps the value that it has, and sends that.
 int32_t box_starts_again(void* x) noexcept;

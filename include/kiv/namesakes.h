@@ -114,7 +114,8 @@ public:
     }
 
     // Who comes back brings the former value back, for all of the name. But when that has lived on since he went, even if it was emptied, or
-    // others have begun the name anew, he finds what is there. After a start the value from just before it stands again.
+    // others have begun the name anew, he finds what is there. What was cut goes its own way in another document, so that Undo of Cut brings
+    // back what was there then. After a start the value from just before it stands again.
     template<auto Get, auto Set, class Value> void take_back(T* x, std::shared_ptr<KeptByName<Value>> former)
     {
         std::unique_lock lock(m_lock);
@@ -130,6 +131,8 @@ public:
         }
         if (present == former || (has_others && !is_empty(std::invoke(Get, x))))
             return;
+        if (box_was_cut_elsewhere())
+            former = std::make_shared<KeptByName<Value>>(KeptByName<Value> { former->name, former->value });
         lock.lock();
         keep_for_all(x, former);
         lock.unlock();

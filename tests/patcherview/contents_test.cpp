@@ -384,6 +384,25 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(controller->undo(), 0);
     EXPECT_EQ(ask(patcher->boxes()[0], "get tempo; get bars"), "[1] tempo 95; [1] bars 8");
+
+    // Where it is pasted it goes its own way, and Undo of Cut brings back what was there then.
+    for (std::string name : { "alone", "beside-others" }) {
+        p = t_jpatcher::create({});
+        b = object_box(("dict contents." + name).c_str());
+        ask(b, "replace tempo 95");
+        edit("cut", static_cast<t_object*>(b));
+        if (name != "alone")
+            object_box(("dict contents." + name).c_str(), p);
+        object_method_typed(controller_of(p), sym::paste, 0, nullptr, nullptr);
+        ask(p->boxes()[0], "replace tempo 60");
+        t_atom pasted = as_atom(static_cast<t_object*>(p->boxes()[0]));
+        object_method_typed(controller_of(p), gensym("removeobjects"), 1, &pasted, nullptr);
+        EXPECT_EQ(controller_of(p)->undo(), 0);
+        EXPECT_EQ(ask(p->boxes()[0], "get tempo"), "[1] tempo 60");
+        object_free(p);
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(ask(patcher->boxes()[0], "get tempo"), "[1] tempo 95") << name;
+    }
     path_setdefault(0);
 }
 

@@ -101,6 +101,12 @@ static bool had_to_go(t_object* contents)
 
 int32_t box_comes_back() noexcept { return CopyingBoxes::come_back() && !had_to_go(ContentsToCome::innermost()); }
 
+int32_t box_was_cut_elsewhere() noexcept
+{
+    auto* returning = Edit::returning();
+    return CopyingBoxes::were_cut() && returning && returning->are_from_elsewhere;
+}
+
 t_object* ContentsToCome::of_inner(t_dictionary* box)
 {
     auto* outer = object_classname_compare(s_innermost, sym::dictionary) ? static_cast<t_dictionary*>(s_innermost) : nullptr;
