@@ -362,7 +362,7 @@ bool BoxComponent::keyPressed(const juce::KeyPress& key)
     Self self(this);
     if (sendKey(to_box::key, key, is_repeat) || !self)
         return true;
-    if (key == juce::KeyPress::escapeKey)
+    if (key == juce::KeyPress::escapeKey && hasKeyboardFocus(false))      // and no list or page in it
         m_canvas.content.grabKeyboardFocus();
     return false;
 }
