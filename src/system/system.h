@@ -15,6 +15,9 @@ struct SystemHooks {
     void (*stop_midi)() = [] {};
 
     void (*save_box_colors)(const RGBColor colors[16]) = [](const RGBColor*) {};
+
+    // A message that was deferred with defer_question has returned.
+    void (*question_is_over)() = [] {};
 };
 
 inline SystemHooks system_hooks;

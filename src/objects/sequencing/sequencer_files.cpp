@@ -85,7 +85,7 @@ bool Sequencer::begin_with(t_symbol* file)
 bool Sequencer::read_found(const char* name, t_pathid path, uint32_t type)
 {
     if (std::ranges::find(readable, type) == std::end(readable)) {
-        object_post(this, "%s: not a MIDI file", name);
+        object_error(this, "%s: not a MIDI file", name);
         return false;
     }
     MidiSequence sequence;
@@ -102,14 +102,14 @@ bool Sequencer::read_midi(MidiSequence& sequence, const char* name, t_pathid pat
 {
     std::string bytes;
     if (::read_file(name, path, bytes) != 0) {
-        object_post(this, "%s: can't open", name);
+        object_error(this, "%s: can't open", name);
         return false;
     }
     auto result = sequence.read_file(bytes, has_header);
     switch (result) {
     case MidiSequence::FileResult::READ:
     case MidiSequence::FileResult::BROKEN_OFF: break;
-    case MidiSequence::FileResult::NO_MIDI_FILE: object_post(this, "%s: bad midi file", name); return false;
+    case MidiSequence::FileResult::NO_MIDI_FILE: object_error(this, "%s: bad midi file", name); return false;
     case MidiSequence::FileResult::BAD_HEADER: hooks.alert((name + std::string(": bad midi file")).c_str()); return false;
     case MidiSequence::FileResult::MANY_TRACKS:
         hooks.alert((name + std::string(": sorry, I take single-track files only")).c_str());
@@ -117,7 +117,7 @@ bool Sequencer::read_midi(MidiSequence& sequence, const char* name, t_pathid pat
     }
     object_post(this, "reading: %s", name);
     if (result == MidiSequence::FileResult::BROKEN_OFF)
-        object_error(this, "%s: bad MIDI file (truncated)", name);
+        object_warn(this, "%s: bad MIDI file (truncated)", name);
     return true;
 }
 
@@ -185,7 +185,7 @@ void Sequencer::dump()
         return;
     std::string bytes, text;
     if (::read_file(name, path, bytes) != 0)
-        return object_post(this, "%s: can't open", name);
+        return object_error(this, "%s: can't open", name);
     for (size_t i = 0; i < bytes.size(); ++i) {
         text += std::to_string(uint8_t(bytes[i])) + ' ';
         if (i % 8 == 7)

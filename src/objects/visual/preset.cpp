@@ -414,7 +414,7 @@ void PresetBox::read_file(t_symbol*, kiv::Atoms atoms)
         return object_error(this, "importing old preset files not implemented");
     t_dictionary* d = nullptr;
     if (dictionary_read(name, path, &d) != 0)
-        return;
+        return object_error(this, "%s: read failed", name);
     take_from_file(entry_atoms(d, sym::preset_data));
     stored_by_message(patcher);
     object_free(d);

@@ -21,6 +21,7 @@
 #include "system/events/waiting_calls.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
+#include "system/system.h"
 
 struct ElementQueue {
     void insert(t_qelem* q, t_qelem* before)
@@ -287,12 +288,16 @@ public:
     }
     ~Asking()
     {
-        Locked lock(region);
-        s_innermost = m_outer;
+        {
+            Locked lock(region);
+            s_innermost = m_outer;
+        }
+        system_hooks.question_is_over();
     }
     Asking(const Asking&) = delete;
     Asking& operator=(const Asking&) = delete;
 
+    static bool is_any() { return s_innermost != nullptr; }
     // The caller holds the lock.
     static bool has(void* x, t_gimme_function function, t_symbol* selector)
     {
@@ -311,6 +316,8 @@ private:
 };
 
 }
+
+bool is_asking() { return Asking::is_any(); }
 
 t_defer_element* defer_question(void* x, t_gimme_function function, t_symbol* s, int32_t argc, t_atom* argv) noexcept
 {

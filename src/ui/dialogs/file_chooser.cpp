@@ -13,6 +13,8 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
 #include "system/events/later.h"
+#include "system/events/main_queue.h"
+#include "system/system.h"
 #include "ui/dialogs/dialogs.h"
 
 namespace {
@@ -136,9 +138,10 @@ bool can_be_saved(const juce::File& file)
 }
 
 // The user hears why the file isn't read or written that he has just chosen: whoever asked does so before anything else happens.
+auto& awaited = *new std::optional<AwaitedDocument>;
+
 void await_file()
 {
-    static auto& awaited = *new std::optional<AwaitedDocument>;
     awaited.emplace();
     later<[] { awaited.reset(); }>();
 }
@@ -165,11 +168,15 @@ bool ask_for_file(const FileQuestion& question, std::string& choice)
         chosen = browser.getSelectedFile(0);
     } while (saves && !can_be_saved(chosen));
     choice = chosen.getFullPathName().toStdString();
-    if (question.kind != FileQuestion::FOLDER)
+    if (saves || (question.kind == FileQuestion::OPEN && is_asking()))
         await_file();
     return true;
 }
 
 }
 
-void filechooser_init() { file_hooks.ask_for_file = ask_for_file; }
+void filechooser_init()
+{
+    file_hooks.ask_for_file = ask_for_file;
+    system_hooks.question_is_over = [] { awaited.reset(); };
+}
