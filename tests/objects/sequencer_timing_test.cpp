@@ -36,6 +36,14 @@ protected:
     void pass(double milliseconds) { sched_tick(now += milliseconds); }
     double below(double limit) { return std::uniform_real_distribution(0., limit)(random); }
 
+    void write_song(int distance, int length)
+    {
+        std::string song;
+        for (int time = distance; time <= length; time += distance)
+            song += std::to_string(time) + " 192 1;\n";
+        tree.write("song.txt", song);
+    }
+
     // When each of its messages comes, in milliseconds since the beginning.
     std::vector<double> times_in(Box& box)
     {
@@ -271,10 +279,7 @@ TEST_F(SequencerTiming, SlowDownOnlyWhenTheNotesAreTooMuchWork)
     using std::chrono::milliseconds;
     constexpr int distance = 20;
     constexpr size_t most_at_once = 12;
-    std::string song;
-    for (int time = distance; time <= 2000; time += distance)
-        song += std::to_string(time) + " 192 1;\n";
-    tree.write("song.txt", song);
+    write_song(distance, 2000);
     Track track(tree.name + "/song.txt", distance, 1024, &now);
     track.box.send(track.start);
     pass(1);
@@ -301,10 +306,7 @@ TEST_F(SequencerTiming, SlowDownOnlyWhenTheNotesAreTooMuchWork)
 TEST_F(SequencerTiming, GiveWayToALightBeat)
 {
     constexpr double work = 15, longest_gap = 450;
-    std::string song;
-    for (int time = 20; time <= 4000; time += 20)
-        song += std::to_string(time) + " 192 1;\n";
-    tree.write("song.txt", song);
+    write_song(20, 4000);
     Track one(tree.name + "/song.txt", 20, 1024, &now), other(tree.name + "/song.txt", 20, 1024, &now);
     if (!kiv::class_of<SteadyBeat>)
         kiv::Class<SteadyBeat>("test.steadybeat");
@@ -331,10 +333,7 @@ TEST_F(SequencerTiming, GiveWayToALightBeat)
 TEST_F(SequencerTiming, GoOnRightAfterAPause)
 {
     constexpr int distance = 100, work = 15;
-    std::string song;
-    for (int time = distance; time <= 2000; time += distance)
-        song += std::to_string(time) + " 192 1;\n";
-    tree.write("song.txt", song);
+    write_song(distance, 2000);
     Track track(tree.name + "/song.txt", distance, 1024, &now);
     track.box.send(track.start);
     if (!kiv::class_of<SteadyBeat>)

@@ -45,8 +45,8 @@ void sched_tick(double now);
 inline std::atomic<uint32_t> tick_number = 1;      // of the newest
 inline std::atomic<double> first_begin = 0;        // when a clock was first set for a delay since the last tick; 0: none was
 extern constinit thread_local bool is_in_tick;
-inline constinit thread_local bool is_held_up =
-    true;      // a tick is, by what this thread does, but not by clocks, unless one opens a document
+// Whether a tick is held up by what this thread does. Clocks hold up none while they are called, unless one opens a document.
+inline constinit thread_local bool is_held_up = true;
 
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
