@@ -228,33 +228,37 @@ TEST_F(Schedulers, KeepManyClocksTogetherThatTakeLong)
     EXPECT_EQ(seen, std::vector<double>(count, 1));
 }
 
-// A loop that begins while clocks catch up goes on in the present, and one that takes long leaves others their turn.
+// Clocks of other times soon get their turn, and aren't late: beside a loop that begins while they catch up, and one that takes long. When each
+// round has a clock of its own, they get it after a second.
 TEST_F(Schedulers, GoOnBesideALoopThatLastsNoTime)
 {
-    for (auto [begin, work] : { std::pair(100, 0), { 1, 5 } }) {
-        auto* beat = kiv::make<Timed>("beat");
+    struct Case {
+        double begin, step;
+        int work;
+        bool has_new_clocks;
+    };
+    for (auto& each : { Case { 100, 30, 0, false }, { 1, 30, 5, false }, { 100, 1100, 0, true } }) {
+        double seen = 0;
+        auto* beat = kiv::make<Timed>("beat", [&] { seen = clock_gettime() - now; });
         Timed* loop = nullptr;
-        loop = kiv::make<Timed>("", [&, work = std::chrono::milliseconds(work)] {
-            loop->clock.delay(0);
-            std::this_thread::sleep_for(work);
+        loop = kiv::make<Timed>("", [&] {
+            if (each.has_new_clocks)
+                clock_delay(clock_new(loop, kiv::method<&Timed::tick>), 0);
+            else
+                loop->clock.delay(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(each.work));
         });
-        loop->clock.delay(begin);
-        beat->clock.delay(begin + 20);
-        tick_at(work ? begin : 0);
-        EXPECT_NE(tick_at(200).find("beat"), std::string::npos) << work;
+        loop->clock.delay(each.begin);
+        beat->clock.delay(each.begin + 20);
+        tick_at(0);
+        for (int i = 0; i < 4; ++i)
+            tick_at(each.begin + i * each.step + (each.work ? 0 : 100));
+        EXPECT_GE(seen, each.begin + 20);
+        EXPECT_LE(seen, each.begin + (each.has_new_clocks ? each.step * 4 : 20));
         object_free(loop);
-        sched_tick(now += 1000);
+        object_free(beat);
+        sched_tick(now += 10'000);
     }
-
-    // When each round has a clock of its own, they get it after a second.
-    auto* beat = kiv::make<Timed>("beat");
-    Timed* loop = nullptr;
-    loop = kiv::make<Timed>("", [&] { clock_delay(clock_new(loop, kiv::method<&Timed::tick>), 0); });
-    loop->clock.delay(100);
-    beat->clock.delay(120);
-    tick_at(200);
-    EXPECT_NE(tick_at(1300).find("beat"), std::string::npos);
-    object_free(loop);
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

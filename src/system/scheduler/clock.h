@@ -22,7 +22,7 @@ struct t_clock : t_object {
     bool is_polled;
     double time;                 // what the scheduler shows while the function runs
     double called_for = 0;       // the time that it was set for when it was last called
-    int32_t repeats = 0;         // how often it was called for that time before
+    int32_t rounds = 0;          // how many ticks have called it for that time, but the first
     uint32_t called_in = 0;      // the number of the tick
     uint32_t begins_after;       // the tick after which it was set for a delay while no other could come, or 0
 

@@ -235,8 +235,8 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
             return true;
         shown.store(*time, std::memory_order_relaxed);
         call.emplace(x, c);
+        c->rounds = c->time == c->called_for ? c->rounds + (c->called_in != tick_number) : 0;
         c->called_in = tick_number;
-        c->repeats = c->time == c->called_for ? c->repeats + 1 : 0;
         x->called_for = c->called_for = c->time;
         queue.remove(c);
     }
@@ -313,14 +313,17 @@ struct {
     double work = 0, last_work = 0;      // what its calls take, and those of the one before
     double lag = 0;
     bool is_over = true;
-    bool is_in_loop = false;      // the last clock comes for the same time again and again
+    bool is_in_loop = false;      // its last clock has come again for the same time
 
     void begin(t_scheduler* x, double time)
     {
         bool is_pause = time - now > longest_hold_up;      // then clocks see the present, and sequencers go on where they were
-        m_known = is_pause ? time : std::min(now + std::min(work, last_work), time);
-        m_last = now;
-        last_work = std::exchange(work, 0);
+        double worked = std::exchange(work, 0);
+        if (!std::exchange(is_in_loop, false) || is_pause) {      // who waits for a loop isn't late
+            m_known = is_pause ? time : std::min(now + std::min(worked, last_work), time);
+            m_last = now;
+            last_work = worked;
+        }
         now = time;
         constexpr double longest_lag = 100;      // when it goes on growing there is too much work, and music gives way
         double last_lag = std::exchange(lag, is_pause ? 0 : m_known - x->own_queue.first_time());
@@ -329,11 +332,12 @@ struct {
     }
     // A clock that was due while no tick could come, or while one call took long, sees its own time: whatever counts on from there catches up.
     // It is late when ticks take long again and again, or when it was set for a time that had passed. A loop that lasts no time can't catch up:
-    // it goes on in the present.
+    // unless it ends soon, it goes on in the present.
     double time_for(double due, const t_clock& c)
     {
-        is_in_loop = c.time == c.called_for && c.repeats > 1;
-        return !is_in_loop && is_on_time(due > m_last ? m_known : now, due) ? c.time : now;
+        is_in_loop = c.time == c.called_for;
+        bool is_endless = is_in_loop && c.rounds > 1;
+        return !is_endless && is_on_time(due > m_last ? m_known : now, due) ? c.time : now;
     }
 
 private:
