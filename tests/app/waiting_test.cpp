@@ -16,6 +16,7 @@
 #include "patcher/model/patcher.h"
 #include "support/support.h"
 #include "system/events/event_context.h"
+#include "system/events/main_queue.h"
 #include "system/scheduler/scheduler.h"
 #include "system/scheduler/systimer.h"
 #include "system/time/transport.h"
@@ -185,12 +186,14 @@ TEST_F(Waiting, MessagesAskOneAfterAnother)
     auto ask = [](void* x, t_symbol*, int32_t, t_atom*) { static_cast<Worker*>(static_cast<t_object*>(x))->run(); };
     auto *first = worker("1 "), *second = worker("2 "), *third = worker("3 "), *clock = worker("");
     clock->action = [=] {
+        EXPECT_FALSE(is_asking()) << "what goes on meanwhile is no answer";
         for (auto* x : { first, second, third, second })      // the first is being asked already
             defer_question(static_cast<t_object*>(x), ask, nullptr, 0, nullptr);
     };
     first->action = [=] {
         clock->clock.delay(5);
         wait_for_passes(3);
+        EXPECT_TRUE(is_asking());
     };
     second->action = [] { wait_for_passes(3); };
     defer_question(static_cast<t_object*>(first), ask, nullptr, 0, nullptr);

@@ -317,7 +317,7 @@ private:
 
 }
 
-bool is_asking() { return Asking::is_any(); }
+bool is_asking() { return Asking::is_any() && waits_for_user == 0; }
 
 t_defer_element* defer_question(void* x, t_gimme_function function, t_symbol* s, int32_t argc, t_atom* argv) noexcept
 {

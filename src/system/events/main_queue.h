@@ -31,7 +31,7 @@ inline std::atomic<bool> is_stopping_disabled = false;      // Ctrl and the peri
 
 inline bool is_in_queue = false;        // an element of the usual one is being called
 inline int32_t waits_for_user = 0;      // how many questions are open, one above the other
-bool is_asking();                       // a message that was deferred with defer_question is being answered
+bool is_asking();                       // a message that was deferred with defer_question runs, and doesn't wait for the answer
 
 void sched_servicequeue();
 void sysqelem_service();

@@ -42,7 +42,7 @@ inline std::atomic<bool> is_scheduler_suspended = false;      // the application
 inline std::atomic<double> scheduler_slop = 25;               // a clock that is less late than this sees its own time
 
 void sched_tick(double now);
-inline std::atomic<uint32_t> tick_number = 1;      // of the newest
+inline std::atomic<uint32_t> tick_number = 1;      // of the newest; one that goes on after a pause has another
 inline std::atomic<double> first_begin = 0;        // when a clock was first set for a delay since the last tick; 0: none was
 extern constinit thread_local bool is_in_tick;
 // Whether a tick is held up by what this thread does. Clocks hold up none while they are called, unless one opens a document.
