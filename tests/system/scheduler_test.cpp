@@ -176,15 +176,19 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
     x->clock.delay(220);      // what the last tick called goes on
     EXPECT_EQ("x ", tick_at(begin += 300));
 
-    auto* song = kiv::make<Timed>("song", [=] {      // what a document starts, begins when that is open
-        Loading document;
-        x->clock.delay(0);
-        y->clock.delay(50);
-        busy->action();
+    auto* voice = kiv::make<Timed>("voice");
+    auto* song = kiv::make<Timed>("song", [=] {      // what a document starts, begins when that is open; what plays goes on
+        {
+            Loading document;
+            x->clock.delay(0);
+            y->clock.delay(50);
+            busy->action();
+        }
+        voice->clock.delay(work / 2);
     });
     song->clock.delay(1);
     EXPECT_EQ("song ", tick_at(begin += 1));
-    EXPECT_EQ("x ", tick_at(begin += work));
+    EXPECT_EQ("voice x ", tick_at(begin += work));
     EXPECT_EQ("", tick_at(begin + 49));
     EXPECT_EQ("y ", tick_at(begin += 50));
 
@@ -223,21 +227,24 @@ TEST_F(Schedulers, KeepManyClocksTogetherThatTakeLong)
             seen.push_back(clock_gettime() - now);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         })->clock.delay(1);
-    for (double time = 1; seen.size() < count; time += 30)
+    for (double time = 1; seen.size() < count; time += 30) {
         tick_at(time);
+        EXPECT_EQ(clock_gettime(), now + time) << "for a click in between";
+    }
     EXPECT_EQ(seen, std::vector<double>(count, 1));
 }
 
-// Clocks of other times soon get their turn, and aren't late: beside a loop that begins while they catch up, and one that takes long. When each
-// round has a clock of its own, they get it after a second.
+// Clocks of other times soon get their turn, and aren't late: beside a loop that begins while they catch up, one that takes long, one that has a
+// new clock for each round, and one that goes back in time.
 TEST_F(Schedulers, GoOnBesideALoopThatLastsNoTime)
 {
     struct Case {
-        double begin, step;
+        double begin;
         int work;
         bool has_new_clocks;
+        double delay;
     };
-    for (auto& each : { Case { 100, 30, 0, false }, { 1, 30, 5, false }, { 100, 1100, 0, true } }) {
+    for (auto& each : { Case { 100, 0, false, 0 }, { 1, 5, false, 0 }, { 100, 0, true, 0 }, { 100, 0, false, -1 } }) {
         double seen = 0;
         auto* beat = kiv::make<Timed>("beat", [&] { seen = clock_gettime() - now; });
         Timed* loop = nullptr;
@@ -245,20 +252,34 @@ TEST_F(Schedulers, GoOnBesideALoopThatLastsNoTime)
             if (each.has_new_clocks)
                 clock_delay(clock_new(loop, kiv::method<&Timed::tick>), 0);
             else
-                loop->clock.delay(0);
+                loop->clock.delay(each.delay);
             std::this_thread::sleep_for(std::chrono::milliseconds(each.work));
         });
         loop->clock.delay(each.begin);
         beat->clock.delay(each.begin + 20);
         tick_at(0);
-        for (int i = 0; i < 4; ++i)
-            tick_at(each.begin + i * each.step + (each.work ? 0 : 100));
-        EXPECT_GE(seen, each.begin + 20);
-        EXPECT_LE(seen, each.begin + (each.has_new_clocks ? each.step * 4 : 20));
+        for (int i = 0; i < 5; ++i)
+            tick_at(each.begin + i * 30 + (each.work ? 0 : 100));
+        EXPECT_EQ(seen, each.begin + 20);
         object_free(loop);
         object_free(beat);
         sched_tick(now += 10'000);
     }
+}
+
+// Such as through a list, or chords of many tracks.
+TEST_F(Schedulers, KeepTheTimeOfManyStepsThatLastNone)
+{
+    int left = 200;
+    double seen = 0;
+    Timed* steps = nullptr;
+    steps = kiv::make<Timed>("", [&] { steps->clock.delay(--left > 0 ? 0 : 100); seen = clock_gettime() - now; });
+    steps->clock.delay(10);
+    for (double time = 10; left > 0; ++time)
+        tick_at(time);
+    EXPECT_EQ("", tick_at(109));
+    tick_at(110);
+    EXPECT_EQ(seen, 110);
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

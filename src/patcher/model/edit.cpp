@@ -14,11 +14,11 @@
 
 Loading::Loading()
     : m_is_outermost(!s_is_in_progress)
+    , m_was_held_up(std::exchange(is_held_up, true))
 {
     if (m_is_outermost && !are_loadbangs_suspended())
         loadbang_clearqueue();
     s_is_in_progress = true;
-    is_held_up = true;
 }
 
 static bool is_within(t_object* x, t_object* outer)
@@ -56,8 +56,13 @@ static void start(const FinishedLoad& load)
 
 Loading::~Loading()
 {
-    if (!m_is_outermost)
-        return;
+    if (m_is_outermost)
+        end();
+    is_held_up = m_was_held_up;
+}
+
+void Loading::end()
+{
     s_is_in_progress = false;
     if (are_loadbangs_suspended())
         return;

@@ -91,7 +91,10 @@ public:
 
 private:
     friend class LoadsSetAside;
+    void end();
+
     bool m_is_outermost;
+    bool m_was_held_up;
     t_object* m_made = nullptr;
     static inline bool s_is_in_progress = false;
 };

@@ -69,6 +69,7 @@ void clock_enqueue(t_clock* c, double time, double offset, bool is_delay)
         is_waiting = queue.insert(c, due);
         if (is_waiting) {
             c->time = time;
+            c->is_at_once = is_in_tick && time <= main_scheduler->called_for;
             c->begins_after = is_delay && c->called_in != tick_number && is_held_up ? tick_number.load() : 0;
             if (double none = 0; c->begins_after != 0 && !is_in_tick)
                 first_begin.compare_exchange_strong(none, timer_time());

@@ -21,8 +21,9 @@ struct t_clock : t_object {
     size_t place;                                  // the index in that queue
     bool is_polled;
     double time;                 // what the scheduler shows while the function runs
-    double called_for = 0;       // the time that it was set for when it was last called
+    double called_for = 0;       // the time that it saw when it was last called
     int32_t rounds = 0;          // how many ticks have called it for that time, but the first
+    bool is_at_once;             // it was set while a clock of this time, or of a later one, was called
     uint32_t called_in = 0;      // the number of the tick
     uint32_t begins_after;       // the tick after which it was set for a delay while no other could come, or 0
 

@@ -237,7 +237,8 @@ template<class TimeSeen> bool call_first(t_scheduler* x, ClockQueue& queue, std:
         call.emplace(x, c);
         c->rounds = c->time == c->called_for ? c->rounds + (c->called_in != tick_number) : 0;
         c->called_in = tick_number;
-        x->called_for = c->called_for = c->time;
+        c->called_for = *time;
+        x->called_for = c->time;
         queue.remove(c);
     }
     (*call)();
@@ -313,7 +314,7 @@ struct {
     double work = 0, last_work = 0;      // what its calls take, and those of the one before
     double lag = 0;
     bool is_over = true;
-    bool is_in_loop = false;      // its last clock has come again for the same time
+    bool is_in_loop = false;      // that lasts no time
 
     void begin(t_scheduler* x, double time)
     {
@@ -325,6 +326,7 @@ struct {
             last_work = worked;
         }
         now = time;
+        m_rounds = 0;
         constexpr double longest_lag = 100;      // when it goes on growing there is too much work, and music gives way
         double last_lag = std::exchange(lag, is_pause ? 0 : m_known - x->own_queue.first_time());
         if (last_lag > longest_lag && lag > last_lag)
@@ -332,15 +334,20 @@ struct {
     }
     // A clock that was due while no tick could come, or while one call took long, sees its own time: whatever counts on from there catches up.
     // It is late when ticks take long again and again, or when it was set for a time that had passed. A loop that lasts no time can't catch up:
-    // unless it ends soon, it goes on in the present.
+    // unless it ends soon, it goes on in the present, whether a clock comes again and again or each round has another one.
     double time_for(double due, const t_clock& c)
     {
-        is_in_loop = c.time == c.called_for;
-        bool is_endless = is_in_loop && c.rounds > 1;
-        return !is_endless && is_on_time(due > m_last ? m_known : now, due) ? c.time : now;
+        m_rounds += c.is_at_once;
+        bool comes_again = c.time == c.called_for, has_many_rounds = m_rounds > 100 && work > 0;      // and has made a pause
+        is_in_loop = comes_again || has_many_rounds;
+        bool is_endless = c.is_at_once && (has_many_rounds || (comes_again && c.rounds > 1));
+        constexpr int32_t longest_loop = 30;      // in ticks; from then on it stays in the present, and holds up nobody
+        bool is_in_time = is_endless ? c.rounds <= longest_loop && is_on_time(now, c.time) : is_on_time(due > m_last ? m_known : now, due);
+        return is_in_time ? c.time : now;
     }
 
 private:
+    int32_t m_rounds = 0;    // how many clocks were called that others, or they themselves, had set for at once
     double m_last = 0;       // when the one before began
     double m_known = 0;      // up to when clocks learn that they are late
 } tick;
@@ -399,11 +406,10 @@ void sched_tick(double until)
     bool had_any = true;
     for (int32_t calls = poll_throttle; had_any && calls > 0 && work < longest_work; work = raw_time() - begin) {
         calls -= is_on_time(until, x->own_queue.first_time());
-        is_held_up = false;
         show_time(x, now);
         had_any = deliver_midi_packet(now);
-        if (is_held_up)
-            continue;      // what that document has begun comes later
+        if (had_any && raw_time() - begin > longest_work)
+            continue;      // what a document has begun that was opened comes later
         show_time(x, now);
         had_any |= x->own_queue.first_time() <= now && call_first(x, x->own_queue, x->time, [](double due, auto& c) {
             return due <= tick.now ? std::optional(tick.time_for(due, c)) : std::nullopt;
@@ -411,7 +417,7 @@ void sched_tick(double until)
     }
     tick.is_over = !had_any || tick.is_in_loop;
     tick.work += work;
-    show_time(x, now);
+    show_time(x, until);
     is_in_tick = false;
     is_held_up = true;
     critical_exit(nullptr);
