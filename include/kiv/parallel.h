@@ -39,6 +39,7 @@ struct t_sysparallel_task {
     double begin_time;
     double end_time;
     volatile int32_t cancelled;      // cancelling stops no thread: a long function checks this flag
+    int32_t no_dispatch;             // 1: executing runs only the last worker, on the thread that called
 };
 
 KIV_BEGIN

@@ -169,11 +169,26 @@ TEST_F(Loading, TellsWhoeverWaitsForADocumentThatItIsEmpty)
 TEST_F(Loading, FindsClassesUnderOtherNames)
 {
     nametab_add(sym::empty, gensym("chosen"), gensym("select"));
-    auto* made = newobject_loadbyname(gensym("chosen"), 0, nullptr);
-    ASSERT_TRUE(made);
-    EXPECT_EQ(object_classname(made), gensym("select"));
-    object_free(made);
+    for (auto* name : { "chosen", "SELECT" }) {
+        auto* made = newobject_loadbyname(gensym(name), 0, nullptr);
+        ASSERT_TRUE(made);
+        EXPECT_EQ(object_classname(made), gensym("select"));
+        object_free(made);
+    }
     EXPECT_EQ(posted(), Texts {});
+
+    tree.write("Select.kivpat", document("2"));
+    tree.write("song.kivpat", document("1", "Select"));
+    open("song.kivpat");
+    EXPECT_EQ(posted(), (Texts { "2", "1" }));
+}
+
+TEST_F(Loading, TellsFilesOfOneNameApart)
+{
+    tree.write("parts/song.kivpat", document("1"));
+    tree.write("song.kivpat", document("2", "parts/song"));
+    open("song.kivpat");
+    EXPECT_EQ(posted(), (Texts { "1", "2" }));
 }
 
 TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)

@@ -569,11 +569,14 @@ TEST_F(Dictionary, ComesFromAtomsAndGoesIntoThem)
 
 TEST_F(Dictionary, IsDumpedForTheEye)
 {
-    auto* read = dictionary("a : 1 b : { c : x }");
+    auto* read = dictionary("a : 1.5 b : { c : x }");
+    dictionary_appendsym(read, key("s"), key("one, two"));
     dictionary_dump(read, false, false);
-    EXPECT_EQ(posted(), (std::vector<std::string> { "key: a, type 1, value 1", "key: b, type 4, value dictionary" }));
+    EXPECT_EQ(posted(),
+        (std::vector<std::string> {
+            "key: a, type 2, value 1.50", "key: b, type 4, value dictionary", "key: s, type 3, value one, two" }));
     dictionary_dump(read, true, false);
-    EXPECT_EQ(posted().size(), 5u);
+    EXPECT_EQ(posted().size(), 6u);
     object_free(read);
 }
 

@@ -32,7 +32,8 @@ public:
             .on<&Listener::number>("int")
             .on<&Listener::real>("float")
             .on<&Listener::in_one>("in1")
-            .on<&Listener::anything>("anything");
+            .on<&Listener::anything>("anything")
+            .attribute<&Listener::secret>("secret", ATTR_FLAG_USER_NOSET);
     }
     explicit Listener(const char* given)
         : name(given)
@@ -48,6 +49,7 @@ public:
     void anything(t_symbol* s, kiv::Atoms atoms) { note(std::string(s->name) + " " + std::to_string(atoms.size())); }
 
     static inline int alive = 0;
+    int32_t secret = 0;
     std::string name;
     std::function<void()> then;
 
@@ -141,6 +143,11 @@ TEST_F(Messages, GoAsTheyAre)
     outlet_atoms(sender->out, 1, atoms + 1);
     EXPECT_EQ((Texts { "a: bang", "a: float -2.5", "a: hello 2", "a: int 2", "a: float 2.50" }), take());
     EXPECT_EQ(Texts {}, posted());
+
+    outlet_sendselector(sender->out, gensym("secret"));      // an attribute that only code sets
+    outlet_sendselector(sender->out, gensym("hello"));
+    EXPECT_EQ(Texts { "a: secret 0" }, take());
+    EXPECT_EQ(Texts { "doesn't understand \"hello\"" }, posted());
 }
 
 TEST_F(Messages, SpreadAListOverTheInletsFromTheRight)

@@ -13,6 +13,7 @@
 #include "graphics/drawing/convert.h"
 #include "graphics/text/font.h"
 #include "support/support.h"
+#include "system/desktop/font_info.h"
 
 namespace {
 
@@ -668,6 +669,17 @@ TEST_F(Drawing, EveryFontNameFindsATypeface)
     EXPECT_TRUE(jfont_name_isfixedwidth("Courier New"));
     EXPECT_FALSE(jfont_name_isfixedwidth("Arial"));
     EXPECT_EQ(jfont_get_heighttocharheightratio(nullptr), 1);
+
+    auto width_of = [](const char* name) {
+        auto* font = jfont_create(name, 0, 0, 20);
+        double width = 0, height = 0;
+        jfont_text_measure(font, "text", &width, &height);
+        jfont_destroy(font);
+        return width;
+    };
+    fontmap_set(gensym("No Such Font"), gensym("Courier New"));
+    EXPECT_EQ(width_of("No Such Font"), width_of("Courier New"));
+    EXPECT_NE(width_of("No Such Font"), width_of("Another Font"));
 
     // The same holds where JUCE looks for a font itself.
     juce::Font plain("Tahoma", 12, juce::Font::plain);

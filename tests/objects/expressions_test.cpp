@@ -224,6 +224,7 @@ TEST_F(Expressions, ChooseBetweenMessages)
         { "if $i1 then out2 yes", "1; 0", "[1] yes" },
         { "if $i1 then set $i2 else $f3", "[1] 7; [2] 1.5; 1; 0", "[0] set 7; [0] 1.5" },
         { "if $f1 then $f1 $i2", "0.5; 0.", "[0] list 0.5 0" },
+        { "if $i1 then $f2", "1; [1] 2; 1", "[0] 0; [0] 2." },
         { "if $f1 < 0 then neg", "-0.5; 1", "[0] neg" },
         { "if $i1 == 1 then one else out2 other $i1", "1; 2 5", "[0] one; [1] other 2" },
         { "if $i1 then", "1", "" },

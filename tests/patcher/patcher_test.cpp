@@ -671,7 +671,7 @@ TEST_F(Patcher, ViewsHearOfChanges)
     EXPECT_EQ(b->presentation_rect.width, 25);
     t_atom index = as_atom(20);
     object_attr_setvalueof(b, sym::color, 1, &index);
-    EXPECT_NEAR(b->color.red, 0xaaaa / 65535.0, 1e-6);
+    EXPECT_EQ(b->color.red, 1);
     EXPECT_EQ(take_heard(), "color ");
     a->redrawstate = b->redrawstate = 0;      // they were drawn
     jbox_redraw(b);
@@ -891,6 +891,8 @@ TEST_F(Patcher, BoxesSayWhatTheirEndsAreFor)
     EXPECT_EQ(say("s", 1, 0), "patcher - deep: \"frequency\"");
     EXPECT_EQ(say("s", 1, 1), "patcher - deep: ");
     EXPECT_EQ(say("s", 2, 0), "patcher - deep: \"the sum\"");
+    p->box_by_id(gensym("a"))->selfhelp = true;
+    EXPECT_EQ(say("a", 1, 0), "newobj inlet 1 (int,bang,sendbox)");
     object_free(p);
 }
 

@@ -155,6 +155,8 @@ TEST_F(DisplayedFrames, BarsComeAndGoAroundACanvasThatStays)
 
 TEST_F(Frames, EveryToolbarItemHasAnIconAndACaption)
 {
+    auto* command = jtoolbar_lookup(sym::patcherwindow)->items.back()->command;
+    juce::ScopedValueSetter<t_symbol*> has_only_a_label(command->caption, nullptr);
     open();
     for (auto* id :
         { "patcherwindow", "kivwindow", "inspectorwindow", "defaultswindow", "explorerwindow", "docwindow", "refbarwindow" }) {
@@ -357,12 +359,13 @@ TEST_F(Frames, ALockedViewLendsItsFindBarToItsFindMasterWhileThatIsThere)
 
 TEST_F(Frames, ADialSendsItsCommandAtEachStepAndStopsAtItsEnds)
 {
-    t_symbol* name = gensym("test.turn");
+    t_symbol *name = gensym("test.turn"), *items[] { name, gensym("test.nobody") };
     auto* owner = Companion::make();
     gensym("test.turned")->thing = owner;
     jcommand_new({ .name = name, .target = gensym("test.turned"), .flags = JCOMMAND_DIAL });
-    patcher->toolbarid = toolbar_new(gensym("test.dials"), { &name, 1 }, 0)->id;
+    patcher->toolbarid = toolbar_new(gensym("test.dials"), items, 0)->id;
     open();
+    EXPECT_FALSE(view->frame->toolbar()->itemNamed(items[1]));
     auto* dial = view->frame->toolbar()->itemNamed(name);
     auto at = [&](float y) {
         auto now = juce::Time::getCurrentTime();

@@ -78,6 +78,10 @@ TEST_F(Work, IsSharedByThreads)
         EXPECT_EQ(-1, shares.own_result);
         EXPECT_EQ(std::this_thread::get_id(), shares.last);
         EXPECT_EQ(0, task->end_time);
+        task->no_dispatch = 1;
+        sysparallel_task_execute(task);
+        for (int32_t i = 0; i < each.expected; ++i)
+            EXPECT_EQ(20 + (i == each.expected - 1), shares.count[i]);
         object_free(task);
     }
 }

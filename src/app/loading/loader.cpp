@@ -19,6 +19,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/base/memory.h"
 #include "core/base/thread_state.h"
+#include "core/classes/class.h"
 #include "core/messages/dispatch.h"
 #include "core/object/object_range.h"
 #include "core/text/atom_text.h"
@@ -65,7 +66,7 @@ TenAtoms unreplaced_arguments()
     return atoms;
 }
 
-// The files that are being loaded, the innermost last.
+// The files that are being loaded, the innermost last, each with its folder.
 std::vector<t_symbol*> names_in_progress;
 
 struct NameInProgress {
@@ -194,7 +195,7 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
 {
     if (std::find(plain_documents.begin(), plain_documents.end(), file.type) == plain_documents.end())
         return nullptr;
-    auto* name = gensym(file.name);
+    auto* name = gensym((std::to_string(file.path) + ' ' + file.name).c_str());
     if (std::find(names_in_progress.begin(), names_in_progress.end(), name) != names_in_progress.end()) {
         error("patcher attempting to load itself: %s", file.name);
         error("perhaps you have mistakenly named a patcher file the same name as an object it contains. this is not permitted.");
@@ -455,14 +456,11 @@ static bool is_reference_page(const SearchedFile& file)
     return file.type == file_type("TEXT") && filekind_getname(file.name, file.path, &kind) == 0 && kind == sym::reffile;
 }
 
-// A plug-in that serves other names than the one asked for: the class goes by its file's name.
-static t_object* make_from_plugin(const SearchedFile& file, t_symbol* asked, std::span<t_atom> arguments)
+// A class that goes by another name than the one asked for: by that of its plug-in's file, or by the same in other letters.
+static t_object* make_by_other_name(t_class* c, t_symbol* asked, std::span<t_atom> arguments)
 {
-    t_symbol* name;
-    nametab_namefromfilename(file.name, &name);
-    auto* c = name == asked ? nullptr : class_findbyname(sym::box, name);
-    return c && !class_is_ui(c)
-        ? static_cast<t_object*>(object_new_typed(sym::box, name, int32_t(arguments.size()), arguments.data()))
+    return c && c->name != asked && !class_is_ui(c)
+        ? static_cast<t_object*>(object_new_typed(sym::box, c->name, int32_t(arguments.size()), arguments.data()))
         : nullptr;
 }
 
@@ -487,9 +485,12 @@ static t_object* load_abstraction(t_symbol* name, std::span<t_atom> arguments)
     }
     SearchedFile file(file_name, patcher_types, known);
     if (!file.is_found || is_reference_page(file))
-        return nullptr;
-    if (file.type == plugin_type)
-        return make_from_plugin(file, name, arguments);
+        return make_by_other_name(class_namespace_lookup_nocase(name, sym::box), name, arguments);
+    if (file.type == plugin_type) {
+        t_symbol* file_class;
+        nametab_namefromfilename(file.name, &file_class);
+        return make_by_other_name(file_class == name ? nullptr : class_findbyname(sym::box, file_class), name, arguments);
+    }
     PatcherToCome coming(file.name, file.path);
     auto* made = load({ file.name, file.path, file.type }, ContentsToCome::arguments(arguments), false, sym::hash_P->thing);
     if (is_patcher(made))

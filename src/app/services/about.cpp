@@ -121,7 +121,7 @@ void sysabout_show()
 
 void show_about(t_symbol*, kiv::Atoms) { sysabout_show(); }      // the menu adds its entry's id
 
-constexpr KivMessage messages[] = { on_main_thread<show_about>("about", DOCUMENTED) };
+constexpr KivMessage messages[] = { on_main_thread<show_about>("about") };
 
 }
 

@@ -323,7 +323,10 @@ private:
     bool m_to_debugger;
 };
 
-std::string shown(const t_atom& value) { return atoms_text({ &value, 1 }).substr(0, 2047); }
+std::string shown(const t_atom& value)
+{
+    return std::string(atomisstring(&value) ? plain_text(value) : atom_string(&value), 0, 2047);
+}
 
 void Dump::line(const char* format, ...)
 {

@@ -280,9 +280,9 @@ static t_messlist* attribute_entry(t_object* x, t_symbol* selector)
     int32_t is_get = 0;
     if (class_of(x)->flags & CLASS_FLAG_NO_ATTR_MESSAGES || !object_attr_method(x, selector, &attribute, &is_get))
         return nullptr;
-    if (is_get)
-        return attribute->user_can_get() ? &get : nullptr;
-    return attribute->user_can_set() ? &set : nullptr;
+    if (is_get ? attribute->user_can_get() : attribute->user_can_set())
+        return is_get ? &get : &set;
+    return class_of(x)->messages->find(sym::anything);      // as if there were no such attribute, but also for a strict look-up
 }
 
 t_messlist* find_entry(t_object* x, t_symbol* selector, bool is_strict)

@@ -4,6 +4,8 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
+#include <kiv/fontinfo.h>
+#include <kiv/symbol.h>
 
 #include <mutex>
 #include <set>
@@ -327,16 +329,20 @@ bool KivTypeface::getOutlineForGlyph(int number, juce::Path& outline)
 
 KivTypeface* find_typeface(const juce::String& name, bool bold, bool italic)
 {
-    static auto& by_name = *new std::map<std::tuple<juce::String, bool, bool>, KivTypeface*>;
+    static auto& by_name = *new std::map<std::tuple<juce::String, t_symbol*, bool, bool>, KivTypeface*>;
     static auto& by_file = *new std::map<std::tuple<TypefaceFile*, bool, bool>, juce::ReferenceCountedObjectPtr<KivTypeface>>;
 
+    char is_mapped = 0;
+    auto* stand_in = fontmap_getmapping(gensym(name.toRawUTF8()), &is_mapped);
     std::lock_guard lock(fonts_mutex);
-    auto& found = by_name[{ name, bold, italic }];
+    auto& found = by_name[{ name, stand_in, bold, italic }];
     if (found)
         return found;
 
     read_font_lists();
     auto match = match_font(name_for_matching(name), bold, italic);
+    if (is_mapped && !(match && names(match.get(), name.toRawUTF8())))
+        match = match_font(stand_in->name, bold, italic);
     auto* file = match ? TypefaceFile::open(match.get(), bold, italic) : nullptr;
     auto& typeface = by_file[{ file, bold, italic }];
     if (!typeface)

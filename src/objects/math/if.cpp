@@ -102,8 +102,8 @@ If* If::create(kiv::Atoms atoms)
     x->build_part(x->m_then, { then + 1, otherwise });
     if (otherwise != atoms.end())
         x->build_part(x->m_else, { otherwise + 1, atoms.end() });
-    for (int32_t i = 0; i < input_count; ++i)
-        x->m_inputs[i] = x->m_types[i] == ATOM_FLOAT ? as_atom(0.0)
+    for (int32_t i = 0; i < input_count; ++i)      // a number that only messages use is whole until one comes
+        x->m_inputs[i] = types[i].type == ATOM_FLOAT ? as_atom(0.0)
             : x->m_types[i] == ATOM_SYMBOL           ? as_atom(sym::empty)
                                                      : as_atom(0);
     x->make_outlets();

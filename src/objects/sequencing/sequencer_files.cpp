@@ -144,6 +144,7 @@ void Sequencer::write_chosen(t_symbol*, kiv::Atoms)
     t_pathid path = 0;
     uint32_t type = midi_file;
     constexpr uint32_t types[] = { midi_file, text_file };
+    saveas_promptset("Save As .mid or .txt");
     if (saveasdialog_extended(name, &path, &type, types, 2) == 0)
         write_to(name, path, type, sequence());
 }

@@ -18,7 +18,7 @@ static t_symbol* name_of_patcher(t_object* x)
 
 void jbox_gethelpname(t_jbox* b, char (&text)[2048])
 {
-    auto* x = object_of(b);
+    auto* x = named_object(b);
     auto* name = object_classname(x);
     if (name == sym::jpatcher) {
         const char* kind = object_classname(b) == sym::bpatcher ? "bpatcher" : "patcher";

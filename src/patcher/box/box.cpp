@@ -35,6 +35,8 @@ bool is_box(const void* x)
 
 t_object* object_of(const t_jbox* b) { return b->object ? b->object : const_cast<t_jbox*>(b); }
 
+t_object* named_object(t_jbox* b) { return b->selfhelp ? b : object_of(b); }
+
 t_jbox* box_of(t_object* x)
 {
     t_object* box = x;

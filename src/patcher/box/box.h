@@ -12,6 +12,7 @@ enum BoxState : char { BOX_READY = 1, BOX_NOT_LAID_OUT = 2, BOX_IN_BACKGROUND = 
 bool is_box(const void* x);                // has a header of kiv/jbox.h
 t_object* object_of(const t_jbox* b);      // the object that the box holds, or the box itself
 t_jbox* box_of(t_object* x);               // the other way round; null when no box holds it
+t_object* named_object(t_jbox* b);         // whose class and help are shown for the box
 
 // A box's hint or annotation; "" for none.
 inline const char* text_at(char* const& place)

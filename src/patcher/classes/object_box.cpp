@@ -303,10 +303,10 @@ private:
             return make_subpatcher(d, words);
         int32_t errors = errorcount_get();
         auto* made = make_typed(name, { words.data() + 1, size_t(words.size() - 1) });
-        bool is_refusal = errorcount_get() != errors && class_findbyname(patcher->class_space, name);      // it has said why
+        bool has_said_why = errorcount_get() != errors && class_findbyname_nocase(patcher->class_space, name);
         if (made)
             note_typed_values(this, made, words);
-        else if (!is_refusal)
+        else if (!has_said_why)
             object_error(this, "%s: %s", name->name, gensym_tr("No such object")->name);
         return made;
     }

@@ -24,7 +24,9 @@ void PatcherToolbarItemFactory::getDefaultItemSet(juce::Array<int>& ids)
 {
     for (int id = 1; auto* item : m_items) {
         std::string_view name = item->name->name;
-        ids.add(name == "-" ? separatorBarId : name == " " ? spacerId : name == "--" ? flexibleSpacerId : id);
+        int shown = name == "-" ? separatorBarId : name == " " ? spacerId : name == "--" ? flexibleSpacerId : id;
+        if (shown != id || item->command || item->menu)
+            ids.add(shown);
         ++id;
     }
 }

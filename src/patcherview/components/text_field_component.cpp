@@ -128,7 +128,7 @@ void TextfieldComponent::setEditText(const char* text)
 void TextfieldComponent::endEditing()
 {
     auto& canvas = m_box.canvas();
-    CanvasEvent event(canvas);
+    CanvasEvent event(canvas, EVENTVARIANT_ENTERTEXT);
     Self self(this);
     if (m_editor)
         m_editor->reportChange();

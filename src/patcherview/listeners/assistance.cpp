@@ -27,7 +27,7 @@ public:
         setInterceptsMouseClicks(false, false);
         showIn(m_canvas.layer(PatcherComponent::COMPANIONS));
         if (!preferences_getlong("assistance")) {
-            jclue_settext(is_object(b) ? object_classname(object_of(b))->name : "", 0, text);
+            jclue_settext(is_object(b) ? object_classname(named_object(b))->name : "", 0, text);
         } else if (m_canvas.getPeer() && *text) {
             m_bubble.reset(new MyBubbleMessageComponent);
             m_bubble->setTimes(200, 250, 0);

@@ -4,6 +4,7 @@
 #include <kiv/symbol.h>
 
 #include <algorithm>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -108,6 +109,7 @@ struct Mapping {
 };
 
 std::vector<Mapping> mappings;
+std::mutex mappings_mutex;      // text is measured on other threads, too
 
 }
 
@@ -141,6 +143,7 @@ static Mapping* find_mapping(t_symbol* font)
 
 void fontmap_set(t_symbol* font, t_symbol* mapped)
 {
+    std::lock_guard lock(mappings_mutex);
     if (auto* mapping = find_mapping(font))
         mapping->mapped = mapped;
     else
@@ -149,6 +152,7 @@ void fontmap_set(t_symbol* font, t_symbol* mapped)
 
 t_symbol* fontmap_getmapping(t_symbol* font, char* found) noexcept
 {
+    std::lock_guard lock(mappings_mutex);
     auto* mapping = find_mapping(font);
     *found = mapping != nullptr;
     return mapping ? mapping->mapped : font;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -91,7 +92,7 @@ private:
     uintptr_t m_last_id = 0;
     std::atomic<bool> m_is_started = false;
     bool m_is_over = false;
-    std::vector<t_systhread> m_threads;
+    bool m_has_threads = false;
 };
 
 thread_local Task* own_task = nullptr;
@@ -102,30 +103,27 @@ void Pool::start()
 {
     m_is_started = true;
     for (int i = 0; i < 4; ++i) {
-        t_systhread thread;
         auto work = [](void* x) -> void* {
             static_cast<Pool*>(x)->work();
             return nullptr;
         };
-        if (int32_t result = systhread_create(work, this, 0, 0, 0, &thread); result != 0)
+        if (int32_t result = systhread_create(work, this, 0, 0, 0, nullptr); result != 0)
             error("backgroundtask thread could not be created: %d", result);
         else
-            m_threads.push_back(thread);
+            m_has_threads = true;
     }
     quittask_install([](void* x) { static_cast<Pool*>(x)->stop(); }, this);
 }
 
+// A task that takes long is left behind, or the next start would wait for it. Nobody waits for one that has just crashed.
 void Pool::stop()
 {
-    {
-        std::lock_guard lock(m_mutex);
-        m_is_over = true;
-        m_waiting.clear();
-    }
+    std::unique_lock lock(m_mutex);
+    m_is_over = true;
+    m_waiting.clear();
     m_added.notify_all();
     m_finished.notify_all();
-    for (auto thread : m_threads)
-        systhread_join(thread, nullptr);
+    m_finished.wait_for(lock, std::chrono::seconds(4), [this] { return m_running.empty() || own_task; });
 }
 
 void Pool::work()
@@ -186,7 +184,7 @@ int32_t Pool::join(t_backgroundtask* id)
     if (own_task)
         own_task->awaited = id;
     auto waiting = find(m_waiting, id);
-    if (waiting != m_waiting.end() && (own_task || m_threads.empty()))
+    if (waiting != m_waiting.end() && (own_task || !m_has_threads))
         run(lock, waiting);      // there may be no other thread for it
     else
         m_finished.wait(lock, [&] { return !is_there(id); });
@@ -209,11 +207,12 @@ int32_t Pool::cancel(t_backgroundtask* id)
     return 1;
 }
 
+// Those that wait come first: while the others are waited for, none of them begins.
 std::vector<t_backgroundtask*> Pool::all_that_concern(const void* x)
 {
     std::lock_guard lock(m_mutex);
     std::vector<t_backgroundtask*> found;
-    for (auto* tasks : { &m_running, &m_waiting })
+    for (auto* tasks : { &m_waiting, &m_running })
         for (auto& task : *tasks)
             if (x && task.concerns(x))
                 found.push_back(task.id);

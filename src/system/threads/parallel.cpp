@@ -226,7 +226,7 @@ int32_t sysparallel_task_execute(t_sysparallel_task* x) noexcept
         return -1;
     x->begin_time = time_when(x->benchmark);
     int32_t last = x->worker_count - 1;
-    int32_t started = 0;
+    int32_t started = x->no_dispatch & 1 ? last : 0;
     while (started < last && pool.start(started, x->workers[started]))
         ++started;
     for (int32_t i = started; i <= last; ++i)
