@@ -379,7 +379,12 @@ TEST_F(ByHand, SegmentedCordsGetCorners)
     double x = outlet(a, 0).x;
     hand->click(outlet(a, 0), Hand::shift);
     hand->click({ 30, 300 });
-    EXPECT_TRUE(key(KeyPress::escapeKey));
+    static int heard;
+    auto* listener = +[](int32_t, int32_t, int32_t, int32_t) { ++heard; };
+    gensym("##keylistener##")->thing = reinterpret_cast<t_object*>(listener);
+    EXPECT_TRUE(key('4') && key(KeyPress::escapeKey));
+    EXPECT_EQ(heard, 0);
+    gensym("##keylistener##")->thing = nullptr;
     EXPECT_EQ(cords(), "");
 
     hand->click(outlet(a, 0), Hand::shift);

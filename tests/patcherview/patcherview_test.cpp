@@ -25,10 +25,12 @@
 #include "patcherview/components/box_component.h"
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/cord_component.h"
+#include "patcherview/gestures/mouse.h"
 #include "support/events.h"
 #include "support/support.h"
 #include "system/events/main_queue.h"
 #include "system/scheduler/systimer.h"
+#include "ui/widgets/tooltips.h"
 
 namespace {
 
@@ -177,6 +179,35 @@ TEST_F(PatcherViews, TellWhoWroteAHint)
     object_attr_addattr_parse(b, sym::annotation_name, "invisible", sym::long_, 0, "1");
     show_hint_as_clue(b);
     EXPECT_FALSE(current_clue().is_annotation);
+
+    auto* canvas = open()->canvas.get();
+    auto* c = canvas->getComponentForObject(b);
+    canvas->setHover({ CanvasPart::INLET, c });
+    EXPECT_NE(current_clue().text, "a red square");
+    canvas->setHover({ CanvasPart::BOX, c });
+    EXPECT_EQ(current_clue().text, "a red square");
+    object_attr_setchar(b, sym::ignoreclick, 1);
+    EXPECT_FALSE(c->hitTest(10, 10));
+    juce::ScopedValueSetter<bool> looks_for_tips(TrackingTooltipWindow::tooltipHitTesting, true);
+    EXPECT_TRUE(c->hitTest(10, 10));
+}
+
+TEST_F(PatcherViews, KeepARedrawUntilAllOfTheBoxIsPainted)
+{
+    auto* b = square(50, 30);
+    auto* view = open();
+    auto corner = view->canvas->canvasToComponentPoint({ 50, 30 }, *view->canvas);
+    auto is_kept_after = [&](int height) {
+        jbox_redraw(b);
+        view->canvas->createComponentSnapshot({ corner.x, corner.y, 40, height });
+        return b->redrawstate != 0;
+    };
+    view->canvas->boxChanged(sym::redraw, b);
+    EXPECT_FALSE(is_kept_after(20));
+    EXPECT_TRUE(is_kept_after(3));
+    for (auto* each : { view, open() })
+        each->canvas->boxChanged(sym::redraw, b);
+    EXPECT_TRUE(is_kept_after(20)) << "the other view shows the old look";
 }
 
 TEST_F(PatcherViews, DrawLayersOnlyWhenTheyMustChange)
@@ -286,6 +317,21 @@ TEST_F(DisplayedPatcherViews, SurviveBoxesThatFreeThemselvesOrTheirPatcherWhenTh
     EXPECT_FALSE(is_object(first));
     EXPECT_EQ(point_at(160, 40), "enter ");
     EXPECT_FALSE(is_object(patcher));
+}
+
+TEST_F(DisplayedPatcherViews, ShowWhatJoinsThePresentation)
+{
+    auto* b = square(50, 30);
+    object_attr_setdouble_array(b, sym::presentation_rect, 4, std::array { 50.0, 30.0, 40.0, 20.0 }.data());
+    patcher->vis();
+    auto* view = as_view(patcher->first_view());
+    auto* canvas = view->canvas.get();
+    ASSERT_TRUE(comes_about([&] { return canvas->reallyContains(juce::Point(5, 5), true); }));
+    object_attr_setchar(view, sym::presentation, 1);
+    ASSERT_TRUE(
+        comes_about([&] { return !canvas->transform.animator.isAnimating() && pixel(view, 60, 40) == juce::Colours::white; }));
+    object_attr_setchar(b, sym::presentation, 1);
+    EXPECT_EQ(pixel(view, 60, 40), juce::Colours::red);
 }
 
 TEST_F(PatcherViews, ScrollAsFarAsTheBoxesReach)
@@ -454,6 +500,9 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
     EXPECT_TRUE(c->isParentOf(content.getComponentAt(view->canvas->canvasToComponentPoint({ 125, 115 }, content))));
 
     auto* inside = static_cast<t_jpatcher*>(b->object);
+    object_attr_setsym(b, sym::hint, gensym("a panel"));
+    as_view(inside->first_view())->canvas->mouse->reportToOuterPatcher(true);
+    EXPECT_EQ(current_clue().text, "a panel");
     auto* shown = as_view(object_reveal(inside->boxes()[0], 1));
     ASSERT_TRUE(shown);
     EXPECT_TRUE(shown->frame);      // in a window of its own

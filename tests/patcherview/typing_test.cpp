@@ -85,7 +85,7 @@ protected:
 TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
 {
     auto* above = box("newobj @text \"+ 1\"", 20, 100, 60, 22);
-    auto* b = edit("newobj @text \"- 2\"");
+    auto* b = edit("newobj @text \"- 2\" @presentation 1 @presentation_rect 20 20 60 22");
     jpatcher_connectboxes(above, patcher, 0, b, 0, -1, 0);
     auto* id = b->id;
     type("\n");
@@ -101,6 +101,7 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     EXPECT_EQ(editor(), nullptr);
     EXPECT_EQ(canvas->selectedBoxes(), std::vector { b });
     EXPECT_EQ(object_classname(object_of(b)), sym::pack);
+    EXPECT_EQ(b->presentation_rect.height, b->patching_rect.height);
     controller->undo();
     EXPECT_EQ(box_text(patcher->box_by_id(id)), "- 2");
     EXPECT_EQ(patcher->box_by_id(id)->patching_rect.width, 60);

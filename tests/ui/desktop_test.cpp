@@ -180,6 +180,7 @@ TEST_F(OnTheDesktop, KeysHaveCodesOfTheirOwn)
         { { KeyPress::pageUpKey, {}, 0 }, 11 },
         { { KeyPress::deleteKey, {}, 0 }, 127 },
         { { KeyPress::F12Key, {}, 0 }, 16 },
+        { { KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0 }, 9 },
         { { 'a', {}, 'a' }, 'a' },
         { { 'a', juce::ModifierKeys::ctrlModifier, 'a' }, 1 },
         { { 'A', juce::ModifierKeys::ctrlModifier, 'a' }, 1 },

@@ -191,7 +191,7 @@ TEST_F(Looks, ShowDynamicScrollBarsInUse)
     EXPECT_TRUE(viewport.getVerticalScrollBar().isVisible());
 }
 
-TEST_F(Looks, LetKeysScrollUnderDynamicScrollBars)
+TEST_F(Looks, LetKeysAndTheWheelScrollUnderDynamicScrollBars)
 {
     juce::Component content;
     juce::Viewport viewport;
@@ -205,6 +205,11 @@ TEST_F(Looks, LetKeysScrollUnderDynamicScrollBars)
         EXPECT_TRUE(viewport.getPeer()->handleKeyPress(juce::KeyPress(key)));
         EXPECT_TRUE(comes_about([&] { return viewport.getViewPositionY() == place; })) << place;
     }
+    content.setSize(300, 100);
+    juce::MouseEvent turn(
+        juce::Desktop::getInstance().getMainMouseSource(), {}, {}, 0, 0, 0, 0, 0, &content, &content, {}, {}, {}, 0, false);
+    EXPECT_TRUE(viewport.useMouseWheelMoveIfNeeded(turn, { 0, -1, false, false, false }));
+    EXPECT_GT(viewport.getViewPositionX(), 0);
 }
 
 TEST_F(Looks, OfPopupMenusAreTheirOwn)

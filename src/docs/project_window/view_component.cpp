@@ -27,6 +27,7 @@ ProjectViewComponent::ProjectViewComponent(t_jbox* box, t_object* view, t_object
 {
     m_tree.setRootItemVisible(false);
     m_tree.setIndentSize(25);
+    m_tree.getViewport()->setWantsKeyboardFocus(false);      // the tree takes the keys itself
     m_tree.setColour(juce::TreeView::dragAndDropIndicatorColourId, juce::Colours::steelblue);
     m_tree.setRootItem(m_root.get());
     addAndMakeVisible(m_tree);

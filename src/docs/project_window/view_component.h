@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "ui/input/event_scope.h"
+#include "ui/widgets/scroll_bars.h"
 
 // An item, as the client knows it. The category is whatever the client handed out.
 struct ProjectViewPlace {
@@ -64,4 +65,5 @@ private:
     std::set<void*> m_closedCategories;      // they stay closed when the tree is rebuilt
     std::unique_ptr<juce::TreeViewItem> m_root;
     juce::TreeView m_tree;
+    DynamicScrollBarManager m_scrollBars { *m_tree.getViewport() };
 };

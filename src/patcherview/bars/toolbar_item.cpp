@@ -56,7 +56,7 @@ PatcherToolbarItemComponent::PatcherToolbarItemComponent(int id, t_jtoolbaritem*
     auto look_like = [this](const auto& definition) {
         m_icon = icon_named(definition.icon);
         m_toggled_icon = icon_named(definition.downicon);
-        m_caption_text = definition.caption;
+        m_caption_text = is_given(definition.caption) ? definition.caption : definition.label;
         m_toggled_caption_text = definition.downcaption;
         if (is_given(definition.label))
             setButtonText(text_of(definition.label->name));

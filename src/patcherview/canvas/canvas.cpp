@@ -21,6 +21,7 @@
 #include "patcherview/gestures/mouse.h"
 #include "patcherview/listeners/listeners.h"
 #include "patcherview/view/to_view_owner.h"
+#include "ui/widgets/fades.h"
 #include "ui/windows/assume_showing.h"
 
 constexpr int many_changes = 64;
@@ -372,7 +373,7 @@ void PatcherComponent::setShown(SelectableComponent& c, bool is_shown)
     else if (is_shown)
         transform.animator.fadeIn(&c, transform.animation_time);
     else
-        transform.animator.fadeOut(&c, transform.animation_time);
+        FadeInOutProxyComponent::startFadeOut(c, transform.animation_time);
 }
 
 void PatcherComponent::updateEditMode(bool is_animated)

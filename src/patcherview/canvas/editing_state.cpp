@@ -8,6 +8,7 @@
 #include "patcher/box/sets.h"
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/companions/companions.h"
+#include "patcherview/components/box_clue.h"
 #include "patcherview/components/text_field_component.h"
 #include "patcherview/gestures/box_gesture.h"
 #include "patcherview/gestures/mouse.h"
@@ -103,6 +104,8 @@ void PatcherComponent::setHover(Hover hover)
     if (auto exit = by_part[int(m_hover.part)].exit)
         notifyListeners(exit);
     m_hover = next && !next->is_leaving ? hover : Hover();
+    if (m_hover.part == CanvasPart::BOX)
+        show_hint_as_clue(m_hover.box()->box());
     if (auto enter = by_part[int(m_hover.part)].enter)
         notifyListeners(enter);
 }

@@ -7,6 +7,7 @@
 #include "core/messages/message_stack.h"
 #include "patcher/box/to_box.h"
 #include "patcherview/canvas/canvas_event.h"
+#include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/editing_keys.h"
 #include "patcherview/view/search.h"
 #include "ui/input/keyboard.h"
@@ -30,6 +31,11 @@ static bool forward_key(t_patcherview* view, const to_box::Key& message, const j
 bool PatcherComponent::handleKey(const juce::KeyPress& key)
 {
     CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
+    if (cord_drag->is_running()) {
+        if (key.isKeyCode(juce::KeyPress::escapeKey))
+            cord_drag->end_cord_drag();
+        return true;
+    }
     bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.getKeyCode() == key.getKeyCode(); });
     bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, to_box::key, key, is_repeat));
     if (!is_repeat && !m_is_closed && !findParentComponentOfClass<PatcherComponent>() && !msg_stack_isactive()) {

@@ -1,6 +1,7 @@
 #include "patcherview/canvas/viewport.h"
 
 #include "patcherview/canvas/canvas.h"
+#include "ui/look/look_and_feel.h"
 
 constexpr int tick = 33;
 
@@ -47,6 +48,13 @@ void PatcherViewport::constrainViewPosition()
         m_target = inside;
     else
         setViewPosition(inside);
+}
+
+void PatcherViewport::paint(juce::Graphics& g)
+{
+    int x = getMaximumVisibleWidth(), y = getMaximumVisibleHeight();
+    if (x < getWidth() && y < getHeight())
+        KivLookAndFeel::instance().drawScrollbarCorner(g, x, y, getWidth() - x, getHeight() - y);
 }
 
 void PatcherViewport::visibleAreaChanged(const juce::Rectangle<int>&) { m_canvas.visibleAreaChanged(); }

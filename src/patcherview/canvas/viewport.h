@@ -18,6 +18,7 @@ public:
     void scrollBy(juce::Point<int> step);
     void constrainViewPosition();
 
+    void paint(juce::Graphics& g) override;
     void visibleAreaChanged(const juce::Rectangle<int>&) override;
     bool keyPressed(const juce::KeyPress&) override { return false; }      // arrow keys are the patcher's
 

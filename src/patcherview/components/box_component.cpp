@@ -3,6 +3,7 @@
 #include <kiv/usergesture.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -165,6 +166,9 @@ void BoxComponent::redraw(double around)
 bool BoxComponent::keepsChanging()
 {
     constexpr unsigned last_three = 0b111;
+    // This paint shows the whole box, with what has changed since the redraw. Another view may be painted before that.
+    if ((m_redraws & 1) && m_box->patcher->view_count() == 1)
+        std::atomic_ref(m_box->redrawstate) = 0;
     return (std::exchange(m_redraws, m_redraws << 1) & last_three) == last_three;
 }
 
@@ -179,7 +183,7 @@ void BoxComponent::invalidateFrame()
 void BoxComponent::grabFocus()
 {
     if (!hasKeyboardFocus(true))
-        grabKeyboardFocus();
+        (m_contained ? m_contained : this)->grabKeyboardFocus();
     else if (m_view->unlockedinteraction)
         focusOfChildComponentChanged(focusChangedDirectly);
 }

@@ -50,7 +50,8 @@ template<class Answer> Answer BoxComponent::sendMouse(
 
 bool BoxComponent::hitTest(int x, int y)
 {
-    if (m_box->ignoreclick && m_view->is_locked())      // JUCE heeds setInterceptsMouseClicks only in its own hitTest
+    // JUCE heeds setInterceptsMouseClicks only in its own hitTest.
+    if (m_box->ignoreclick && m_view->is_locked() && !TrackingTooltipWindow::tooltipHitTesting)
         return false;
     t_pt p = m_canvas.componentToCanvasPoint({ float(x) + 0.5f, float(y) + 0.5f }, *this);
     BoxPart part;
@@ -226,7 +227,7 @@ void show_hint_as_clue(t_jbox* b)
         return jclue_settext(name->name, !object_attr_getlong(named, sym::invisible), hint);
     if (b->varname == sym::empty)
         return jclue_settext(object_attr_getsym(b, sym::description)->name, 0, hint);
-    auto headline = std::string(object_classname(object_of(b))->name) + " (" + b->varname->name + ')';
+    auto headline = std::string(object_classname(named_object(b))->name) + " (" + b->varname->name + ')';
     jclue_settext(headline.c_str(), 1, hint);
 }
 

@@ -14,8 +14,6 @@
 #include "patcherview/components/box_layer.h"
 #include "patcherview/components/text_field_component.h"
 
-#include <atomic>
-
 constexpr t_jrgba salmon { 250 / 255.0, 128 / 255.0, 114 / 255.0, 0.25 };
 constexpr t_jrgba pale_goldenrod { 238 / 255.0, 232 / 255.0, 170 / 255.0, 0.7 };
 constexpr t_jrgba file_drag_blue { 173 / 255.0, 216 / 255.0, 230 / 255.0, 0.65 };
@@ -152,7 +150,6 @@ void BoxComponent::paintZoomed(juce::Graphics& g, const juce::AffineTransform& t
 {
     if (is_leaving)
         return;
-    std::atomic_ref(m_box->redrawstate) = 0;
     Frame f(m_view, m_box, inset());
     PaintContext context(m_view, g, transform.translated(float(inset()), float(inset())), f.full_width(), f.full_height());
     noteFrame(f);

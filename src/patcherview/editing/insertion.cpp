@@ -84,8 +84,14 @@ static void fix_widths(t_jbox* b)
 {
     for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
         t_atom rect = as_atom(which);
-        if (is_object(b) && zgetfn(b, sym::bfixwidth) && (which == sym::patching_rect || b->presentation))
-            object_method_typed(b, sym::bfixwidth, 1, &rect, nullptr);
+        if (!is_object(b) || !zgetfn(b, sym::bfixwidth) || (which == sym::presentation_rect && !b->presentation))
+            continue;
+        object_method_typed(b, sym::bfixwidth, 1, &rect, nullptr);
+        if (object_classname(b) == sym::newobj) {      // its text had more lines while it was narrower
+            t_rect r = *jbox_rect(b, which);
+            auto layout = lay_out_text(b, r.width, r.height);
+            jbox_setrect(b, which, { r.x, r.y, r.width, std::max(layout.height, layout.least_height) });
+        }
     }
 }
 

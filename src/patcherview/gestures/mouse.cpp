@@ -10,6 +10,7 @@
 #include "patcherview/canvas/canvas_event.h"
 #include "patcherview/companions/companions.h"
 #include "patcherview/companions/cord_handle.h"
+#include "patcherview/components/box_clue.h"
 #include "patcherview/gestures/box_gesture.h"
 #include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/opening_area_drag.h"
@@ -288,7 +289,9 @@ void CanvasMouse::reportToOuterPatcher(bool has_entered)
     auto* box = BoxComponent::findEnclosingBoxComponent(&m_canvas);
     if (!box || box->is_leaving)
         return;
-    if (!has_entered)
+    if (has_entered)
+        show_hint_as_clue(box->box());
+    else
         jclue_settext("", -1, "");
     box->box()->patcher->notify_box_listeners(has_entered ? sym::boxmouseenter : sym::boxmouseleave, box->box());
 }

@@ -71,6 +71,7 @@ int32_t jkeyboard_keypress_tokeycode(const KeyPress& key)
     int32_t ours = jkeyboard_keycode_fromjuce(key.getKeyCode());
     auto byte = [&]() -> int32_t {
         switch (ours) {
+        case KEY_TAB: return 9;
         case KEY_PAGE_UP: return 11;
         case KEY_PAGE_DOWN: return 12;
         case KEY_END: return 4;

@@ -8,6 +8,8 @@
 #include <functional>
 #include <optional>
 
+#include "ui/widgets/scroll_bars.h"
+
 constexpr double largest_font_size = 500;
 
 // What all targets have in common.
@@ -42,6 +44,7 @@ private:
     bool m_is_showing_choice = false;
     juce::TextEditor m_field;
     juce::ListBox m_list { {}, this };
+    DynamicScrollBarManager m_scroll_bars { *m_list.getViewport() };
 };
 
 class FontDialog : public juce::DocumentWindow {

@@ -52,7 +52,7 @@ void DynamicScrollBarManager::setDynamic(bool is_on)
     if (is_on) {
         m_vertical.was_shown = m_viewport->isVerticalScrollBarShown();
         m_horizontal.was_shown = m_viewport->isHorizontalScrollBarShown();
-        m_viewport->setScrollBarsShown(false, false, m_vertical.was_shown, m_horizontal.was_shown);
+        m_viewport->setScrollBarsShown(false, false);
         for (auto* b : { &m_vertical, &m_horizontal })
             m_viewport->addChildComponent(b->bar);
         m_viewport->addMouseListener(&m_mouse, true);
@@ -136,6 +136,7 @@ void DynamicScrollBarManager::updateBars(bool needs_horizontal, bool needs_verti
     }
     if (!m_is_dynamic)
         return;
+    m_viewport->setScrollBarsShown(false, false, needs_vertical, needs_horizontal);      // for the wheel
     for (auto [b, is_needed] : { std::pair(&m_horizontal, needs_horizontal), std::pair(&m_vertical, needs_vertical) })
         if (!std::exchange(b->is_needed, is_needed) && is_needed && can_scroll(b->bar)) {
             showBar(*b, true);      // so that one sees that there is more
