@@ -355,6 +355,8 @@ TEST_F(DataView, KeepsTheSameRowsSelectedWhereverTheyMove)
     list.selectRow(1);
     list.selectRow(3, false, false);
     EXPECT_EQ("25", selected());
+    jdataview_sort(dv, gensym("word"), 1);
+    EXPECT_EQ("25", selected());
     component->sortOrderChanged(number->id, false);
     EXPECT_EQ("5321", rows());
     EXPECT_EQ("52", selected());

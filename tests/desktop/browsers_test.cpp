@@ -79,6 +79,20 @@ TEST_F(Browsing, AnObjectIsFoundByTypingAndAnIconIsDraggedToItsPlace)
     EXPECT_NE(std::string::npos, made.find(R"("patching_rect":[60,60,)")) << made;
 }
 
+TEST_F(Browsing, TheExplorerOpensWhereItWasMoved)
+{
+    open(0, R"("boxes": [])");
+    program.send("kiv explorer_movebelowtarget 0;");
+    auto explorer = open_explorer_at(200, 300);
+    auto place = explorer.area();
+    place.x += 150;
+    place.y += 200;
+    explorer.set_area(place);
+    explorer.close();
+    wait_until_gone(explorer);
+    EXPECT_EQ(open_explorer_at(200, 100).area(), place);
+}
+
 TEST_F(Browsing, ADictionaryViewOpensItsBranchesAndFollowsChanges)
 {
     open(1, R"("boxes": [

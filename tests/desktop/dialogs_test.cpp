@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "desktop/desktop.h"
+#include "desktop/harness/sound_card.h"
 
 using namespace desktop;
 
@@ -84,6 +85,10 @@ TEST_F(Dialogs, ADocumentThatCantBeOpenedBringsUpTheConsole)
         window("Kiv Runtime").close();
         wait_for("the text to be active", [&] { return active_window() == old_text; });
     }
+    program.send("kiv openastext;");
+    window("Open");
+    type(program.home.write("tone.wav", wave_file(Samples(64))) + "\n");
+    window("Kiv Runtime").close();
     program.open(broken);
     window("Kiv Runtime");
 }
@@ -94,8 +99,15 @@ TEST_F(Dialogs, AChosenFileThatCantBeReadOrWrittenBringsUpTheConsole)
     program.open(program.home.write("song.kivpat", R"({"patcher": {"boxes": [
         {"box": {"kivclass": "message", "id": "w", "text": "write", "patching_rect": [20, 20, 80, 22]}},
         {"box": {"kivclass": "message", "id": "r", "text": "read", "patching_rect": [120, 20, 80, 22]}},
-        {"box": {"kivclass": "preset", "id": "p", "patching_rect": [20, 60, 80, 40]}}],
+        {"box": {"kivclass": "preset", "id": "p", "patching_rect": [20, 60, 80, 40]}},
+        {"box": {"kivclass": "message", "id": "a", "text": "append", "patching_rect": [220, 20, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "c", "text": "cressel~ tones", "patching_rect": [220, 60, 80, 22]}},
+        {"box": {"kivclass": "message", "id": "n", "text": "read none.json", "patching_rect": [220, 100, 80, 22]}},
+        {"box": {"kivclass": "newobj", "id": "d", "text": "dict", "patching_rect": [220, 140, 80, 22]}}],
         "lines": [{"patchline": {"source": ["w", 0], "destination": ["p", 0]}},
+            {"patchline": {"source": ["a", 0], "destination": ["c", 0]}},
+            {"patchline": {"source": ["c", 1], "destination": ["n", 0]}},
+            {"patchline": {"source": ["n", 0], "destination": ["d", 0]}},
             {"patchline": {"source": ["r", 0], "destination": ["p", 0]}}]}})"));
     auto song = window("song");
     song.wait_until_drawn();
@@ -104,11 +116,13 @@ TEST_F(Dialogs, AChosenFileThatCantBeReadOrWrittenBringsUpTheConsole)
         window(title);
         type(file + "\n");
     };
-    constexpr double write = 60, read = 160;
+    constexpr double write = 60, read = 160, append = 260;
     choose(write, "Save As", program.home.path("mine.json"));
     wait_for("the file", [&] { return !program.home.read("mine.json").empty(); });
     choose(read, "Open", program.home.path("mine.json"));
     wait_for("the song to be active", [&] { return active_window() == song; });
+    choose(append, "Open", program.home.write("tone.wav", wave_file(Samples(64))));
+    program.wait_for_line("none.json");      // the song has heard that the sound is there, and misses something else
     settle();
     EXPECT_FALSE(find_window("Kiv Runtime"));
 
@@ -207,7 +221,8 @@ TEST_F(Dialogs, TheButtonThatReturnPressesIsSeen)
     auto question = dialog_of(text);
     auto is_marked = [&](int third) {
         auto area = question.area();
-        return picture({ area.x + third * area.width / 3, area.y, area.width / 3, area.height }).count(0x4688c5, 20) > 20;
+        int half = area.height / 2;      // the buttons are in the lower one
+        return picture({ area.x + third * area.width / 3, area.y + half, area.width / 3, half }).count(0x4688c5, 20) > 20;
     };
     EXPECT_TRUE(is_marked(0));
     EXPECT_FALSE(is_marked(1));

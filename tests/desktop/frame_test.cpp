@@ -171,7 +171,10 @@ TEST_F(Frame, TheSidebarStaysWideEnoughAndItsButtonClosesIt)
     plain.wait_until_drawn();
     keep_picture("frame-narrow-sidebar");
     click(plain.at(-30, menu_bar + 13));      // its last tab, the console
-    EXPECT_TRUE(eventually([&] { return picture({ plain.at(-200, 0).x, 240, 190, 60 }).count(0xffffff, 20) > 5000; }));
+    auto shows_list = [&] { return picture({ plain.at(-200, 0).x, 240, 190, 60 }).count(0xffffff, 20) > 5000; };
+    EXPECT_TRUE(eventually(shows_list));
+    click(plain.at(-243, -13));      // the console's button "Inspect"
+    EXPECT_TRUE(eventually([&] { return !shows_list(); }));
     drag(plain.at(-313, 150), plain.at(503, 150));
     plain.wait_until_drawn();
     click(button);

@@ -402,11 +402,13 @@ TEST_F(TextEditors, IndentWholeLines)
     x->editor().setHighlightedRegion({ 0, 7 });
     x->editor().keyPressed(juce::KeyPress(juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0));
     EXPECT_EQ(text(x), "a\nbcd\nef\n");
-    x->editor().keyPressed(juce::KeyPress(']', juce::ModifierKeys::ctrlModifier, 0));
-    EXPECT_EQ(text(x), "\ta\n\tbcd\n\tef\n");
-    EXPECT_EQ(selected(x), "\ta\n\tbcd\n\t");
-    x->editor().keyPressed(juce::KeyPress('[', juce::ModifierKeys::ctrlModifier, 0));
-    EXPECT_EQ(text(x), "a\nbcd\nef\n");
+    for (auto [key, character] : { std::pair(']', '\0'), std::pair('i', '\t') }) {
+        x->editor().keyPressed(juce::KeyPress(key, juce::ModifierKeys::ctrlModifier, character));
+        EXPECT_EQ(text(x), "\ta\n\tbcd\n\tef\n") << key;
+        EXPECT_EQ(selected(x), "\ta\n\tbcd\n\t") << key;
+        x->editor().keyPressed(juce::KeyPress('[', juce::ModifierKeys::ctrlModifier, 0));
+        EXPECT_EQ(text(x), "a\nbcd\nef\n") << key;
+    }
 }
 
 // Where each line was changed by itself, this took minutes.

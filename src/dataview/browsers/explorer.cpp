@@ -23,10 +23,12 @@
 #include "dataview/browsers/browsers.h"
 #include "dataview/browsers/to_browser.h"
 #include "dataview/model/dataview.h"
+#include "graphics/drawing/display.h"
 #include "patcher/classes/object_data.h"
 #include "patcher/classes/to_source.h"
 #include "patcherview/view/chosen_objects.h"
 #include "patcherview/view/frame.h"
+#include "patcherview/view/to_view_owner.h"
 #include "patcherview/view/view.h"
 #include "system/events/event_context.h"
 #include "system/events/later.h"
@@ -131,10 +133,10 @@ void Explorer::toggle_details()
 }
 
 // Only a window has a place of its own.
-void Explorer::remember_place()
+void Explorer::remember_place(t_object* view)
 {
     t_rect r {};
-    if (m_owner_view || !patcherview_get_visible(m_window.view()) || patcherview_get_rect(m_window.view(), &r) != 0)
+    if (m_owner_view || !has_display() || patcherview_get_rect(view, &r) != 0)
         return;
     auto place = atoms_of(to_int(r.x), to_int(r.y), to_int(r.width), to_int(r.height));
     object_attr_setvalueof(kiv_object(), sym::explorer_rect, 4, place.data());
@@ -312,10 +314,8 @@ void Explorer::notify(t_symbol*, t_symbol* message, void* sender, void* data)
 
 void Explorer::attribute_changed(void* sender, t_symbol* name)
 {
-    if (sender == m_window.view() && name == sym::rect) {
-        remember_place();
+    if (sender == m_window.view() && name == sym::rect)
         lay_out();
-    }
     if (sender == m_boxes.browser && name == sym::selectedname)
         m_boxes.describe(selected_name());
 }
@@ -441,6 +441,7 @@ void Explorer::set_up()
     c.raw<&Explorer::notify>("notify")
         .raw<&Explorer::show>("show")
         .raw<&Explorer::set_target>("settarget")
+        .on<&Explorer::remember_place>(to_view_owner::patcherview_invis)
         .on<&Explorer::follow_link>(to_markup_listener::linkaction, "linkaction")
         .attribute<&Explorer::m_owner_view>("ownerpatcherview", ATTR_FLAG_USER_NOSET);
     add_explorer_commands(c);

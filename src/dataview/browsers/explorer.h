@@ -44,7 +44,7 @@ private:
     void make_patcher(bool is_in_sidebar);
     void make_browser();
     t_jpatcher* release_patcher();
-    void remember_place();
+    void remember_place(t_object* view);
     void move_below_target();
     void focus_search();
     void tell_that_view_is_locked();

@@ -23,6 +23,7 @@
 #include "core/atoms/known_symbols.h"
 #include "core/text/atom_text.h"
 #include "dataview/console/console.h"
+#include "dataview/table/component.h"
 #include "dataview/windows/window_boxes.h"
 #include "files/paths/names.h"
 #include "files/paths/path_table.h"
@@ -68,7 +69,7 @@ public:
     void inspect();
     void save_window(int32_t (t_jwind::*save)());
 
-    t_object* target() const;
+    t_object* target() const;             // the view that shows the list in the window that the user works in, or null
     t_object* sidebar_owner() const;      // the view in whose sidebar the target is; null for the console's own window
 
     t_jdataview* dataview() const { return viewer->dataview(); }
@@ -187,11 +188,19 @@ bool KivWindow::dropfiles(t_object*, double, double, int32_t count, t_atom* atom
 
 // ---- commands -----------------------------------------------------------------------------------------------------------
 
+t_patcherview* root_of(t_object* view)
+{
+    auto* shown = as_view(view);
+    return shown ? shown->root() : nullptr;
+}
+
 t_object* KivWindow::target() const
 {
-    auto* window = object_attr_getobj(sym::kiv->thing, sym::activewindow);
-    auto* found = window ? object_attr_getobj(window, sym::commandtarget) : nullptr;
-    return found && jdataview_isshownin(dataview(), found) ? found : nullptr;
+    auto* used = root_of(to_window::getassoc(object_attr_getobj(sym::kiv->thing, sym::activewindow)));
+    for (auto* list : dataview()->components)
+        if (used && root_of(list->view()) == used)
+            return list->view();
+    return nullptr;
 }
 
 ConsoleRow* KivWindow::selected_row() const
@@ -219,8 +228,7 @@ void KivWindow::remove_selected()
 
 t_object* KivWindow::sidebar_owner() const
 {
-    auto* shown = as_view(target());
-    auto* root = shown ? shown->root() : nullptr;
+    auto* root = root_of(target());
     return root == window.view() ? nullptr : root;
 }
 
@@ -272,7 +280,6 @@ constexpr Command<KivWindow> commands[] = {
         [](KivWindow& w) {
             jdataview_sort(w.dataview(), sym::order, 1);
             jdataview_setsortcolumn(w.dataview(), sym::order);      // or the arrow stays on another heading
-            jdataview_redrawrow(w.dataview(), nullptr);
         } },
     { "reveal", [](KivWindow& w) { show_row(w.selected_row()); }, has_living_row },
     { "dialog", [](KivWindow& w) { w.inspect(); }, can_inspect },

@@ -67,8 +67,8 @@ void Controller::set_target(t_object* new_target)
 
 static std::string help_name(t_object* x)
 {
-    if (is_box(x) && !as_box(x)->selfhelp)
-        x = object_of(as_box(x));
+    if (is_box(x))
+        x = named_object(as_box(x));
     char name[2048] = "";
     to_documented::helpname(x, name);
     return *name ? name : object_classname(x)->name;

@@ -125,7 +125,6 @@ void t_inspector::refill()
     }
     auto* sorted = table->column(table->sortedcolumn ? table->sortedcolumn : sym::name);
     jdataview_sort(table, sorted->name, sorted->sortdirection);
-    table->notify_rows();
     if (top > 0)
         jdataview_setvertscrollvalues(table, top, height);
 }

@@ -114,6 +114,7 @@ void jdataview_sort(t_jdataview* dv, t_symbol* name, int32_t direction) noexcept
     }
     column->sortdirection = direction;
     dv->sortedcolumn = name;
+    dv->notify_rows();
 }
 
 // ---- rows as text -------------------------------------------------------------------------------------------------------

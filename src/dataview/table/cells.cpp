@@ -196,6 +196,8 @@ public:
             auto atoms = atoms_of(m_slider.getValue());
             sendValue(atoms);
         };
+        for (auto* number : m_slider.getChildren())      // or each click in the list would give it the keys
+            number->setWantsKeyboardFocus(false);
         addAndMakeVisible(m_slider);
     }
 

@@ -203,16 +203,8 @@ void DataViewComponent::setSortColumn(t_jcolumn* column)
 
 void DataViewComponent::sortOrderChanged(int id, bool isForwards)
 {
-    auto* column = m_dataview ? m_dataview->column(id) : nullptr;
-    if (!column)
-        return;
-    SafePointer component(this);
-    jdataview_sort(m_dataview, column->name, isForwards);
-    if (!component)
-        return;
-    updateRows();
-    autosizeLastColumn();
-    m_list.repaint();
+    if (auto* column = m_dataview ? m_dataview->column(id) : nullptr)
+        jdataview_sort(m_dataview, column->name, isForwards);
 }
 
 // The user has hidden or shown columns here: the other views follow.

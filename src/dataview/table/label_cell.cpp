@@ -14,6 +14,7 @@
 #include "core/text/atom_text.h"
 #include "dataview/table/cells.h"
 #include "files/formats/file_types.h"
+#include "files/io/file_dialogs.h"
 #include "files/paths/names.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
@@ -367,7 +368,7 @@ private:
     void editInWindow()
     {
         EventContext context(EVENTCONTEXT_UI, nullptr, EVENTVARIANT_MOUSE);
-        if (!has_display())
+        if (suppresses_dialogs || !has_display())
             return;
         char description[2048] = "";
         ask(to_client::getcelldescription, description);

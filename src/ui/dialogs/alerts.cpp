@@ -15,9 +15,11 @@
 
 #include "app/kiv/kiv_object.h"
 #include "app/lifecycle/waiting.h"
+#include "core/atoms/known_symbols.h"
 #include "core/text/formatted_text.h"
 #include "graphics/drawing/convert.h"
 #include "graphics/drawing/display.h"
+#include "graphics/images/file_icons.h"
 #include "ui/dialogs/modality.h"
 
 namespace {
@@ -45,6 +47,10 @@ int32_t answer_of_closing(const Alert& alert)
 int32_t ask(const Alert& alert)
 {
     juce::AlertWindow window("Kiv", text_of(alert.message), juce::MessageBoxIconType::NoIcon, window_below_dialog());
+    juce::ImageComponent icon;
+    icon.setImage(filekind_nametoicon(sym::patcher, 24));
+    icon.setBounds(10, 8, 24, 24);
+    window.addAndMakeVisible(icon);
     constexpr const char* spare_line = "\n ";      // the text may break into one line more than its height was measured for
     if (is_given(alert.explanation))
         window.addTextBlock(text_of(alert.explanation) + spare_line);

@@ -73,7 +73,7 @@ bool JedCodeEditorComponent::keyPressed(const juce::KeyPress& key)
         compile();
         return true;
     }
-    if (key.isKeyCode(KeyPress::tabKey) && !modifiers.isCtrlDown() && !modifiers.isAltDown())
+    if (key.isKeyCode(KeyPress::tabKey) || key.getTextCharacter() == '\t')
         pressTab(modifiers.isShiftDown());
     else if (key == KeyPress(']', ModifierKeys::ctrlModifier, 0))
         indentSelectedLines();

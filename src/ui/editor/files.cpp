@@ -232,8 +232,10 @@ void jed_opendialog() noexcept
     t_pathid path = 0;
     uint32_t type = 0;
     dialog_setkey(file_type("otxt"));
-    if (open_dialog(name, &path, &type, document_types.data(), document_types.size()) == 0)
-        jed_openfile(name, path);
+    if (open_dialog(name, &path, &type, document_types.data(), document_types.size()) != 0)
+        return;
+    AwaitedDocument awaited;
+    jed_openfile(name, path);
 }
 
 // ---- starting ----------------------------------------------------------------------------------------------------------------
