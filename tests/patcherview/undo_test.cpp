@@ -420,7 +420,7 @@ TEST_F(Undo, RetypedBoxesKeepTheirSettings)
     EXPECT_EQ(color.red, 1);
     EXPECT_EQ(color.green, 0);
 
-    type(object_box("pack @varname plain"), "textbutton");
+    type(object_box("pack @varname plain"), "TextButton");
     auto untouched = patcher->boxes().front();
     ASSERT_EQ(object_classname(untouched), s("textbutton"));
     object_attr_getjrgba(untouched, sym::textcolor, &color);

@@ -2,6 +2,7 @@
 
 #include <kiv/attrargs.h>
 #include <kiv/convenience.h>
+#include <kiv/path.h>
 
 #include <algorithm>
 #include <cstring>
@@ -12,8 +13,11 @@
 #include "core/atoms/string.h"
 #include "core/attributes/attribute.h"
 #include "core/base/collector.h"
+#include "core/classes/class.h"
 #include "core/containers/dictionary.h"
 #include "core/text/atom_text.h"
+#include "files/formats/file_formats.h"
+#include "files/paths/names.h"
 #include "patcher/box/box.h"
 #include "patcher/box/to_text_field.h"
 
@@ -66,6 +70,20 @@ std::string typed_text(t_jbox* b)
     bool has_changed = message_text(atoms_in(words), text_flags(b)) != present;
     atombuf_free(words);
     return has_changed ? present : typed;
+}
+
+t_class* class_with_own_box(const t_jpatcher* p, t_symbol* name)
+{
+    auto* c = class_findbyname(p->class_space, name);
+    if (!c && (c = class_namespace_lookup_nocase(name, p->class_space)) && class_is_ui(c)) {
+        char file[name_size];
+        t_pathid path = 0;
+        uint32_t type = 0;
+        put_name(file, name->name);
+        if (kiv::locate_file(file, &path, &type, patcher_types) == 0 && type != plugin_type)
+            return nullptr;
+    }
+    return c && class_is_ui(c) && c->name != sym::newobj ? c : nullptr;
 }
 
 void add_typed_words(t_dictionary* d, std::span<t_atom> words)

@@ -18,7 +18,10 @@ void forget_typed_text(t_jbox* b);      // the words stay as they are
 
 inline int text_flags(const t_jbox* b) { return b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0; }
 
-// Words behind the name of a class that has a box of its own: "comment to do" is a comment that says "to do".
+// The class of that name, in any letters, when it has a box of its own. Null for others, and where a file in other letters is meant.
+t_class* class_with_own_box(const t_jpatcher* p, t_symbol* name);
+
+// Words behind the name of such a class: "comment to do" is a comment that says "to do".
 void add_typed_words(t_dictionary* d, std::span<t_atom> words);
 
 void jbox_entertext(t_jbox* b);      // the same with the text field's text; a box without atoms stays as it is

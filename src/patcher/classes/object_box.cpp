@@ -116,11 +116,10 @@ private:
     // A class with a face takes the whole box's place.
     bool become_other_box()
     {
-        auto* name = first_word();
-        auto* c = textatoms->count > 0 ? class_findbyname(patcher->class_space, name) : nullptr;
-        bool has_become = c && class_is_ui(c) && c != kiv::class_of<ObjectBox> && become_box_of(c);
+        auto* c = textatoms->count > 0 ? class_with_own_box(patcher, first_word()) : nullptr;
+        bool has_become = c && become_box_of(c);
         if (has_become)
-            remember_typed(name);
+            remember_typed(c->name);
         return has_become;
     }
 

@@ -229,20 +229,18 @@ static void* construct_typed(t_jpatcher* p, t_dictionary* d)
         return nullptr;
     t_atom first;
     AtomReader reader(text);
-    if (!reader.next(first) || first.type != ATOM_SYMBOL || first.s == sym::newobj)
-        return nullptr;
-    auto* c = class_findbyname(p->class_space, first.s);
-    if (!c || !class_is_ui(c) || !(c->flags & CLASS_FLAG_DICTIONARY))
+    auto* c = reader.next(first) && first.type == ATOM_SYMBOL ? class_with_own_box(p, first.s) : nullptr;
+    if (!c || !(c->flags & CLASS_FLAG_DICTIONARY))
         return nullptr;
     auto* own = dictionary_clone(d);
-    dictionary_appendsym(own, sym::kivclass, first.s);
+    dictionary_appendsym(own, sym::kivclass, c->name);
     dictionary_deleteentry(own, sym::text);
     AtomList words;
     words.append(as_atom(static_cast<t_object*>(own)));
     for (t_atom word; reader.next(word);)
         words.append(word);
     add_typed_words(own, { words.data() + 1, size_t(words.size() - 1) });
-    void* made = object_new_typed(p->class_space, first.s, words.size(), words.data());
+    void* made = object_new_typed(p->class_space, c->name, words.size(), words.data());
     object_free(own);
     return made;
 }
