@@ -177,18 +177,24 @@ TEST_F(Loading, FindsClassesUnderOtherNames)
     }
     EXPECT_EQ(posted(), Texts {});
 
-    tree.write("Select.kivpat", document("2"));
-    tree.write("song.kivpat", document("1", "Select"));
-    open("song.kivpat");
-    EXPECT_EQ(posted(), (Texts { "2", "1" }));
+    tree.write("select.kivpat", document("2"));
+    tree.write("Outlet.kivpat", document("3"));
+    tree.write("song.kivpat", document("1", "Select;Outlet;Inlet;Newobj"));
+    auto* song = static_cast<t_jpatcher*>(open("song.kivpat"));
+    EXPECT_EQ(posted(), (Texts { "Newobj: No such object", "3", "2", "1" }));
+    EXPECT_TRUE(std::ranges::any_of(song->boxes(), [](auto* b) { return object_classname(b) == sym::inlet; }));
 }
 
 TEST_F(Loading, TellsFilesOfOneNameApart)
 {
-    tree.write("parts/song.kivpat", document("1"));
+    tree.write("parts/song.kivpat", document("1", "again/song"));
+    std::filesystem::create_directory_symlink(".", tree.name + "/parts/again");
     tree.write("song.kivpat", document("2", "parts/song"));
     open("song.kivpat");
-    EXPECT_EQ(posted(), (Texts { "1", "2" }));
+    auto lines = posted();
+    ASSERT_EQ(lines.size(), 5u);
+    EXPECT_EQ(lines[0], "patcher attempting to load itself: song.kivpat");
+    EXPECT_EQ(Texts(lines.begin() + 2, lines.end()), (Texts { "again/song: No such object", "1", "2" }));
 }
 
 TEST_F(Loading, TellsTheProgramsPatchersFromOtherTexts)

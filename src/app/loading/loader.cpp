@@ -31,6 +31,7 @@
 #include "files/formats/file_types.h"
 #include "files/hooks.h"
 #include "files/paths/names.h"
+#include "files/paths/path_table.h"
 #include "files/search/object_names.h"
 #include "graphics/drawing/display.h"
 #include "objects/control/opened.h"
@@ -66,12 +67,12 @@ TenAtoms unreplaced_arguments()
     return atoms;
 }
 
-// The files that are being loaded, the innermost last, each with its folder.
-std::vector<t_symbol*> names_in_progress;
+// The files that are being loaded, the innermost last. A folder may hold a link to itself, so each has its real name.
+std::vector<std::string> files_in_progress;
 
-struct NameInProgress {
-    explicit NameInProgress(t_symbol* name) { names_in_progress.push_back(name); }
-    ~NameInProgress() { names_in_progress.pop_back(); }
+struct FileInProgress {
+    explicit FileInProgress(const std::string& full_name) { files_in_progress.push_back(full_name); }
+    ~FileInProgress() { files_in_progress.pop_back(); }
 };
 
 // The format of a file: how it is read, and what its patcher notes about it.
@@ -195,15 +196,16 @@ t_object* load(const File& file, std::span<const t_atom> arguments, bool shows_t
 {
     if (std::find(plain_documents.begin(), plain_documents.end(), file.type) == plain_documents.end())
         return nullptr;
-    auto* name = gensym((std::to_string(file.path) + ' ' + file.name).c_str());
-    if (std::find(names_in_progress.begin(), names_in_progress.end(), name) != names_in_progress.end()) {
+    auto full_name =
+        is_collective(file.path) ? std::to_string(file.path) + ' ' + file.name : real_name(full_name_in(file.path, file.name));
+    if (std::find(files_in_progress.begin(), files_in_progress.end(), full_name) != files_in_progress.end()) {
         error("patcher attempting to load itself: %s", file.name);
         error("perhaps you have mistakenly named a patcher file the same name as an object it contains. this is not permitted.");
         return nullptr;
     }
     Binding patcher(sym::hash_P, around), box(sym::hash_B, sym::hash_B->thing);
     Loading loading;
-    NameInProgress guard(name);
+    FileInProgress guard(full_name);
     Format format = CURRENT;
     std::optional<CopyingBoxes> again;      // the document is open, and what it has stored since stays
     if (!around && shown_patcher_of(file.name, file.path))
