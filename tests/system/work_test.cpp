@@ -112,6 +112,15 @@ TEST_F(Work, RunsInTheBackground)
     for (int i = 0; i < 4; ++i)
         backgroundtask_join(tasks[i]);
 
+    // None that waits for its turn begins while those that run are waited for.
+    for (int i = 0; i < 5; ++i)
+        backgroundtask_execute(&x, nullptr, i < 4 ? wait_to_go : count_step, nullptr, &tasks[i], 0);
+    std::thread purge(backgroundtask_purge_object, &x);
+    backgroundtask_join(tasks[4]);
+    may_go.release(4);
+    purge.join();
+    EXPECT_EQ(2, steps);
+
     // Whoever waits for itself, or for one that waits for it, does not.
     static std::atomic<t_backgroundtask*> pair[2];
     static std::atomic<int32_t> results[2];

@@ -63,6 +63,7 @@ public:
     int32_t add(Task task, t_backgroundtask** id);
     int32_t join(t_backgroundtask* id);
     int32_t cancel(t_backgroundtask* id);
+    void drop_waiting(const void* x);
     std::vector<t_backgroundtask*> all_that_concern(const void* x);
     bool is_started() const { return m_is_started; }
 
@@ -207,12 +208,19 @@ int32_t Pool::cancel(t_backgroundtask* id)
     return 1;
 }
 
-// Those that wait come first: while the others are waited for, none of them begins.
+// All at once, so that none of them begins meanwhile.
+void Pool::drop_waiting(const void* x)
+{
+    std::lock_guard lock(m_mutex);
+    std::erase_if(m_waiting, [=](auto& task) { return x && task.concerns(x); });
+    m_finished.notify_all();
+}
+
 std::vector<t_backgroundtask*> Pool::all_that_concern(const void* x)
 {
     std::lock_guard lock(m_mutex);
     std::vector<t_backgroundtask*> found;
-    for (auto* tasks : { &m_waiting, &m_running })
+    for (auto* tasks : { &m_running, &m_waiting })
         for (auto& task : *tasks)
             if (x && task.concerns(x))
                 found.push_back(task.id);
@@ -247,6 +255,6 @@ void backgroundtask_join_object(void* x) noexcept
 
 void backgroundtask_purge_object(void* x) noexcept
 {
-    for (auto* task : pool.all_that_concern(x))
-        pool.cancel(task);
+    pool.drop_waiting(x);
+    backgroundtask_join_object(x);
 }
