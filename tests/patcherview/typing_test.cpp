@@ -1,4 +1,5 @@
 // Typing into boxes, and what completes it.
+#include <kiv/eventcontext.h>
 #include <kiv/path.h>
 #include <kiv/textfield.h>
 #include <kiv/uibox.h>
@@ -37,7 +38,13 @@ struct Field : kiv::Box {
 };
 
 struct Tunable : kiv::Object {
-    static Tunable* create(kiv::Optional<int32_t>) { return kiv::make<Tunable>(); }
+    static Tunable* create(kiv::Optional<int32_t>)
+    {
+        if (auto* context = eventcontext_get())
+            made_while = context->variant;
+        return kiv::make<Tunable>();
+    }
+    static inline int32_t made_while = EVENTVARIANT_NONE;
     int32_t depth, speed;
 };
 
@@ -109,6 +116,10 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     EXPECT_EQ(controller->undo_name(), nullptr);
     controller->redo();
     EXPECT_EQ(box_text(patcher->box_by_id(id)), "pack 100 200 300 400 500");
+
+    edit("newobj");
+    type("zz.tunable\n");
+    EXPECT_EQ(Tunable::made_while, EVENTVARIANT_ENTERTEXT);
 }
 
 TEST_F(Typing, AClassWithAFaceTakesTheObjectBoxesPlace)

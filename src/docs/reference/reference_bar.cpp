@@ -49,7 +49,7 @@ void show_linked_page(void*, int32_t argc, t_atom* argv)
 
 t_symbol* documented_class_of(t_jbox* box)
 {
-    auto* x = object_of(box);
+    auto* x = named_object(box);
     char name[2048] = "";
     if (object_classname(x) != sym::jpatcher)
         put_name(name, name_of(object_attr_getsym(box, sym::description)));

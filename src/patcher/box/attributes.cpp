@@ -193,7 +193,7 @@ static bool set_annotation(t_jbox* b, kiv::Atoms text)
 static bool set_color(t_jbox* b, kiv::Atoms color)
 {
     if (color.size() == 1) {
-        int32_t index = atom_getlong(&color[0]);
+        int32_t index = atom_getlong(&color[0]);      // 0, and what the table lacks, is white here but grey for cords
         RGBColor indexed = index >= 1 && index <= 15 ? boxcolor_at(index) : RGBColor { 0xffff, 0xffff, 0xffff };
         b->color = { indexed.red / 65535.0, indexed.green / 65535.0, indexed.blue / 65535.0, 1 };
     } else if (atoms_to_jrgba(int32_t(color.size()), color.data(), &b->color) != 0) {
