@@ -25,6 +25,7 @@
 #pragma once
 
 #include <kiv/contents.h>
+#include <kiv/post.h>
 #include <kiv/symbol.h>
 
 #include <algorithm>
@@ -129,8 +130,14 @@ public:
                 std::invoke(Set, x, std::as_const(present->value));
             return;
         }
-        if (present == former || (has_others && !is_empty(std::invoke(Get, x))))
+        if (present == former)
             return;
+        if (has_others && !is_empty(std::invoke(Get, x))) {
+            if (is_first_back(x) && !is_empty(former->value))
+                object_warn(
+                    x, "others have begun the name %s anew, so this box doesn't get back what it held", former->name->name);
+            return;
+        }
         if (box_was_cut_elsewhere())
             former = std::make_shared<KeptByName<Value>>(KeptByName<Value> { former->name, former->value });
         lock.lock();
@@ -178,6 +185,13 @@ private:
         return own != m_all.end() && std::ranges::any_of(m_all, [&](auto& entry) {
             return entry.shares_with(*own) && (entry.number == 0 || entry.number != return_number());
         });
+    }
+    bool is_first_back(const T* x) const      // of those of its name that come back together
+    {
+        std::lock_guard lock(m_lock);
+        auto comes_too = [this, name = name_in(x)](auto& entry) { return entry.name == name && entry.number == return_number(); };
+        auto first = std::ranges::find_if(m_all, comes_too);
+        return first != m_all.end() && first->box == x;
     }
     template<class Value> static bool is_empty(const Value& value)
     {

@@ -170,6 +170,7 @@ TEST_F(Contents, OfANameAreSharedAndNeverReadAgain)
     auto* anew = object_box(text, other);
     EXPECT_EQ(ask(anew, "get tempo; set tempo 60"), "[1] tempo 100");
     EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(posted().size(), 1);
     EXPECT_EQ(ask(anew, "get tempo"), "[1] tempo 60");
     object_free(other);
 }
@@ -224,11 +225,12 @@ TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
         object_free(other);
         auto anew = answer_after(other = object_box(text, elsewhere), fill_anew);
         EXPECT_NE(anew, filled);
+        EXPECT_EQ(posted().size(), 0);
         EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(posted().size(), 1) << "for both";
         EXPECT_EQ(ask(other, question), anew);
         object_free(elsewhere);
         remove(patcher->boxes()[0]);
-        posted();
     }
 }
 
@@ -360,6 +362,7 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     t_atom second = as_atom(static_cast<t_object*>(object_box("dict contents.copied", p)));
     object_method_typed(controller_of(p), gensym("removeobjects"), 1, &second, nullptr);
     EXPECT_EQ(controller->undo(), 0);
+    EXPECT_EQ(posted().size(), 1);
     EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo key; [1] tempo 60");
     ask(other, "remove key");
     EXPECT_EQ(controller_of(p)->undo(), 0);
@@ -372,6 +375,7 @@ TEST_F(Contents, OfANameThatWereStoredSinceAnEditStay)
     other = object_box("dict contents.cut", p);
     ask(other, "replace tempo 60");
     object_method_typed(controller_of(p), sym::paste, 0, nullptr, nullptr);
+    EXPECT_EQ(posted().size(), 1);
     for (int round = 0; round < 2; ++round) {
         EXPECT_EQ(ask(other, "getkeys; get tempo"), "[2] tempo; [1] tempo 60");
         EXPECT_EQ(controller_of(p)->undo(), 0);
