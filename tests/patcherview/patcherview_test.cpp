@@ -192,22 +192,14 @@ TEST_F(PatcherViews, TellWhoWroteAHint)
     EXPECT_TRUE(c->hitTest(10, 10));
 }
 
-TEST_F(PatcherViews, KeepARedrawUntilAllOfTheBoxIsPainted)
+TEST_F(PatcherViews, KeepARedrawWhilePartsOfTheBoxArePainted)
 {
     auto* b = square(50, 30);
-    auto* view = open();
-    auto corner = view->canvas->canvasToComponentPoint({ 50, 30 }, *view->canvas);
-    auto is_kept_after = [&](int height) {
-        jbox_redraw(b);
-        view->canvas->createComponentSnapshot({ corner.x, corner.y, 40, height });
-        return b->redrawstate != 0;
-    };
-    view->canvas->boxChanged(sym::redraw, b);
-    EXPECT_FALSE(is_kept_after(20));
-    EXPECT_TRUE(is_kept_after(3));
-    for (auto* each : { view, open() })
-        each->canvas->boxChanged(sym::redraw, b);
-    EXPECT_TRUE(is_kept_after(20)) << "the other view shows the old look";
+    auto* canvas = open()->canvas.get();
+    auto corner = canvas->canvasToComponentPoint({ 50, 30 }, *canvas);
+    jbox_redraw(b);
+    canvas->createComponentSnapshot({ corner.x, corner.y, 40, 3 });
+    EXPECT_NE(b->redrawstate, 0);
 }
 
 TEST_F(PatcherViews, DrawLayersOnlyWhenTheyMustChange)

@@ -3,7 +3,6 @@
 #include <kiv/usergesture.h>
 
 #include <algorithm>
-#include <atomic>
 
 #include "core/atoms/known_symbols.h"
 #include "core/object/object_range.h"
@@ -166,9 +165,6 @@ void BoxComponent::redraw(double around)
 bool BoxComponent::keepsChanging()
 {
     constexpr unsigned last_three = 0b111;
-    // This paint shows the whole box, with what has changed since the redraw. Another view may be painted before that.
-    if ((m_redraws & 1) && m_box->patcher->view_count() == 1)
-        std::atomic_ref(m_box->redrawstate) = 0;
     return (std::exchange(m_redraws, m_redraws << 1) & last_three) == last_three;
 }
 
