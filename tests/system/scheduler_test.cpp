@@ -54,7 +54,7 @@ protected:
     {
         start_core();
         if (!kiv::class_of<Timed>)
-            kiv::Class<Timed>("test.timed");
+            kiv::Class<Timed>("test.timed").on<&Timed::tick>("loadbang");
         posted();
         heard.clear();
         sched_tick(now = clock_gettime() + 10000);
@@ -177,20 +177,31 @@ TEST_F(Schedulers, MakeUpOnlyForHoldUps)
     EXPECT_EQ("x ", tick_at(begin += 300));
 
     auto* voice = kiv::make<Timed>("voice");
-    auto* song = kiv::make<Timed>("song", [=] {      // what a document starts, begins when that is open; what plays goes on
-        {
-            Loading document;
-            x->clock.delay(0);
-            y->clock.delay(50);
-            busy->action();
-        }
-        voice->clock.delay(work / 2);
+    // What a document starts, begins when that is open, also when it is a part of this one and starts after its box is there. What plays goes on.
+    auto* part = kiv::make<Timed>("part", [=] {
+        x->clock.delay(0);
+        y->clock.delay(50);
+        busy->action();
     });
-    song->clock.delay(1);
-    EXPECT_EQ("song ", tick_at(begin += 1));
-    EXPECT_EQ("voice x ", tick_at(begin += work));
-    EXPECT_EQ("", tick_at(begin + 49));
-    EXPECT_EQ("y ", tick_at(begin += 50));
+    auto open = [=] {
+        Loading document;
+        part->action();
+    };
+    auto start = [=] {
+        object_retain(part);
+        serve_loadbangs({ part });
+    };
+    for (auto& [expected, opens] : { std::pair("song ", std::function<void()>(open)), { "song part ", start } }) {
+        auto* song = kiv::make<Timed>("song", [=] {
+            opens();
+            voice->clock.delay(work / 2);
+        });
+        song->clock.delay(1);
+        EXPECT_EQ(expected, tick_at(begin += 1));
+        EXPECT_EQ("voice x ", tick_at(begin += work));
+        EXPECT_EQ("", tick_at(begin + 49));
+        EXPECT_EQ("y ", tick_at(begin += 50));
+    }
 
     auto* each_time = kiv::make<Timed>("each", [=] { x->clock.delay(10); });
     auto* polled = clock_new(each_time, kiv::method<&Timed::tick>);
@@ -280,6 +291,14 @@ TEST_F(Schedulers, KeepTheTimeOfManyStepsThatLastNone)
     EXPECT_EQ("", tick_at(109));
     tick_at(110);
     EXPECT_EQ(seen, 110);
+}
+
+// As while a clock's call waits for the user.
+TEST_F(Schedulers, NeverGoBackToATickThatOthersHaveOvertaken)
+{
+    kiv::make<Timed>("asks", [&] { sched_tick(now + 500); })->clock.delay(1);
+    EXPECT_EQ("asks ", tick_at(1));
+    EXPECT_EQ(clock_gettime(), now + 500);
 }
 
 TEST_F(Schedulers, DoNotDriftWhateverTheTicksDo)

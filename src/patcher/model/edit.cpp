@@ -8,13 +8,11 @@
 #include "patcher/box/box.h"
 #include "patcher/document/contents.h"
 #include "patcher/model/patcher.h"
-#include "system/scheduler/scheduler.h"
 
 // ---- loads ----------------------------------------------------------------------------------------------------------
 
 Loading::Loading()
     : m_is_outermost(!s_is_in_progress)
-    , m_was_held_up(std::exchange(is_held_up, true))
 {
     if (m_is_outermost && !are_loadbangs_suspended())
         loadbang_clearqueue();
@@ -56,13 +54,8 @@ static void start(const FinishedLoad& load)
 
 Loading::~Loading()
 {
-    if (m_is_outermost)
-        end();
-    is_held_up = m_was_held_up;
-}
-
-void Loading::end()
-{
+    if (!m_is_outermost)
+        return;
     s_is_in_progress = false;
     if (are_loadbangs_suspended())
         return;

@@ -20,6 +20,7 @@
 #include "core/messages/working_for.h"
 #include "patcher/model/loadbang_queue.h"
 #include "patcher/model/returning_boxes.h"
+#include "system/scheduler/scheduler.h"
 
 // A load that is over. All of its objects are retained.
 struct FinishedLoad {
@@ -91,10 +92,8 @@ public:
 
 private:
     friend class LoadsSetAside;
-    void end();
-
+    HoldUp m_opening;
     bool m_is_outermost;
-    bool m_was_held_up;
     t_object* m_made = nullptr;
     static inline bool s_is_in_progress = false;
 };

@@ -64,6 +64,7 @@ void loadbang_clearqueue()
 
 static void send_loadbang(t_object* x)
 {
+    HoldUp starting;
     object_method(x, sym::loadbang);
     if (is_object(x))
         object_method(x, sym::clean);

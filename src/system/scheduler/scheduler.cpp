@@ -417,7 +417,7 @@ void sched_tick(double until)
     }
     tick.is_over = !had_any || tick.is_in_loop;
     tick.work += work;
-    show_time(x, until);
+    show_time(x, std::max(now, until));      // others may have come meanwhile
     is_in_tick = false;
     is_held_up = true;
     critical_exit(nullptr);

@@ -5,6 +5,8 @@
 
 #include <kiv/scheduler.h>
 
+#include <utility>
+
 #include "core/classes/class.h"
 #include "core/object/object_range.h"
 #include "system/scheduler/clock.h"
@@ -47,6 +49,21 @@ inline std::atomic<double> first_begin = 0;        // when a clock was first set
 extern constinit thread_local bool is_in_tick;
 // Whether a tick is held up by what this thread does. Clocks hold up none while they are called, unless one opens a document.
 inline constinit thread_local bool is_held_up = true;
+
+// A scope in which a document is opened or starts.
+class HoldUp {
+public:
+    HoldUp()
+        : m_was_held_up(std::exchange(is_held_up, true))
+    {
+    }
+    ~HoldUp() { is_held_up = m_was_held_up; }
+    HoldUp(const HoldUp&) = delete;
+    HoldUp& operator=(const HoldUp&) = delete;
+
+private:
+    bool m_was_held_up;
+};
 
 // For queues that keep a time of their own: calls the first clock, when it is due, and shows its time meanwhile. The
 // scheduler's run lock must be held.
