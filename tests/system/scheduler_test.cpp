@@ -278,19 +278,26 @@ TEST_F(Schedulers, GoOnBesideALoopThatLastsNoTime)
     }
 }
 
-// Such as through a list, or chords of many tracks.
+// Such as through a list, or chords of many tracks, also while a busy machine lets ticks come slowly.
 TEST_F(Schedulers, KeepTheTimeOfManyStepsThatLastNone)
 {
-    int left = 200;
-    double seen = 0;
-    Timed* steps = nullptr;
-    steps = kiv::make<Timed>("", [&] { steps->clock.delay(--left > 0 ? 0 : 100); seen = clock_gettime() - now; });
-    steps->clock.delay(10);
-    for (double time = 10; left > 0; ++time)
-        tick_at(time);
-    EXPECT_EQ("", tick_at(109));
-    tick_at(110);
-    EXPECT_EQ(seen, 110);
+    for (auto [steps, tick] : { std::pair(200, 1), { 300, 4 } }) {
+        int left = steps;
+        double seen = 0;
+        Timed* x = nullptr;
+        x = kiv::make<Timed>("", [&] {
+            x->clock.delay(--left > 0 ? 0 : 100);
+            seen = clock_gettime() - now;
+        });
+        x->clock.delay(10);
+        for (double time = 10; left > 0; time += tick)
+            tick_at(time);
+        EXPECT_EQ("", tick_at(109));
+        tick_at(110);
+        EXPECT_EQ(seen, 110) << steps;
+        object_free(x);
+        sched_tick(now += 10'000);
+    }
 }
 
 // As while a clock's call waits for the user.

@@ -341,15 +341,17 @@ struct {
         bool comes_again = c.time == c.called_for, has_many_rounds = m_rounds > 100 && work > 0;      // and has made a pause
         is_in_loop = comes_again || has_many_rounds;
         bool is_endless = c.is_at_once && (has_many_rounds || (comes_again && c.rounds > 1));
-        constexpr int32_t longest_loop = 30;      // in ticks; from then on it stays in the present, and holds up nobody
-        bool is_in_time = is_endless ? c.rounds <= longest_loop && is_on_time(now, c.time) : is_on_time(due > m_last ? m_known : now, due);
+        constexpr int32_t longest_loop = 20;      // in ticks; from then on it stays in the present, and holds up nobody
+        constexpr double longest_wait = 50;       // for a loop that ends: on a busy machine its ticks come slowly
+        bool is_soon_over = has_many_rounds ? is_on_time(now, c.time) : c.rounds <= longest_loop && now - c.time < longest_wait;
+        bool is_in_time = is_endless ? is_soon_over : is_on_time(due > m_last ? m_known : now, due);
         return is_in_time ? c.time : now;
     }
 
 private:
-    int32_t m_rounds = 0;    // how many clocks were called that others, or they themselves, had set for at once
-    double m_last = 0;       // when the one before began
-    double m_known = 0;      // up to when clocks learn that they are late
+    int32_t m_rounds = 0;      // how many clocks were called that others, or they themselves, had set for at once
+    double m_last = 0;         // when the one before began
+    double m_known = 0;        // up to when clocks learn that they are late
 } tick;
 
 // What began with a delay while no tick could run counts from when the first of it did. When a clock of these is late even so, all of them
