@@ -126,6 +126,9 @@ TEST_F(Inspecting, ATableIsFilledFromTheKeyboard)
     click(at(471, 533));
     wait_for("the sidebar", [&] { return work.area().width > 900; });
     click(at(677, 12));
+    work.wait_until_drawn();
+    key("Down");      // to the first row, "Hide on Lock"
+    key("Return");
     click(at(735, 38));
     work.wait_until_drawn();
     click(at(580, 313));      // the row "Annotation", with "Hint" below it
@@ -134,8 +137,23 @@ TEST_F(Inspecting, ATableIsFilledFromTheKeyboard)
     type("\nsecond one\n");
     keep_picture("inspector-keys");
     auto made = contents();
+    EXPECT_EQ(count(made, "\"hidden\":1"), 1) << made;
     EXPECT_EQ(count(made, "\"annotation\":\"first\""), 1) << made;
     EXPECT_EQ(count(made, "\"hint\":\"secondone\""), 1) << made;
+}
+
+TEST_F(Inspecting, TheArrowKeysChooseRowsBesideSliders)
+{
+    program.start({ program.home.write("work.kivpat", R"({"patcher": {"defrect": [60, 180, 500, 300], "locked": 1, "boxes": [
+        {"box": {"kivclass": "jdatatest", "id": "a", "patching_rect": [0, 0, 400, 200]}}]}})") });
+    work = window("work");
+    work.wait_until_drawn();
+    click(at(20, 67));      // the first row
+    work.wait_until_drawn();
+    Area rows { at(0, 40).x, at(0, 40).y, 200, 110 };
+    auto before = picture(rows);
+    key("Down");
+    EXPECT_TRUE(eventually([&] { return picture(rows) != before; }));
 }
 
 TEST_F(Inspecting, ALongTextIsEditedInAWindowOfItsOwn)
@@ -149,7 +167,14 @@ TEST_F(Inspecting, ALongTextIsEditedInAWindowOfItsOwn)
     wait_for("the sidebar", [&] { return work.area().width > 900; });
     click(at(677, 12));
     work.wait_until_drawn();
+    program.send("kiv testing_dialogsuppress 1;");
+    work.activate();
     click(at(885, 229));      // "edit", in the row "Source Text"
+    settle();
+    EXPECT_EQ(windows().back(), work);
+    program.send("kiv testing_dialogsuppress 0;");
+    work.activate();
+    click(at(885, 229));
     wait_for("the editor", [&] { return windows().back() != work; });
     auto editor = windows().back();
     editor.wait_until_drawn();

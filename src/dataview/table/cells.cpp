@@ -196,8 +196,6 @@ public:
             auto atoms = atoms_of(m_slider.getValue());
             sendValue(atoms);
         };
-        for (auto* number : m_slider.getChildren())      // or each click in the list would give it the keys
-            number->setWantsKeyboardFocus(false);
         addAndMakeVisible(m_slider);
     }
 
@@ -205,6 +203,9 @@ public:
     {
         auto atoms = value(1);
         m_slider.setValue(atoms.empty() ? m_slider.getMinimum() : atom_getfloat(&atoms[0]), juce::dontSendNotification);
+        // Or each click in the list would give the number the keys. JUCE lets it want them whenever the slider is enabled.
+        for (auto* number : m_slider.getChildren())
+            number->setWantsKeyboardFocus(false);
     }
     void resized() override { m_slider.setBounds(getLocalBounds()); }
 

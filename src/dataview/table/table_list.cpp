@@ -293,13 +293,13 @@ bool HierarchicalTableListBox::keyPressed(const juce::KeyPress& key)
     auto place = getSectionForRow(getLastRowSelected());
     bool isEnding = key.isKeyCode(juce::KeyPress::returnKey) || key.isKeyCode(juce::KeyPress::deleteKey)
         || key.isKeyCode(juce::KeyPress::backspaceKey);
-    if (!place)
-        return m_model.keyPressedWithoutItem(key) || TableListBox::keyPressed(key);
-    if (key == juce::KeyPress::upKey)
-        selectPreviousRow();
-    else if (key == juce::KeyPress::downKey)
+    if (!place && m_model.keyPressedWithoutItem(key))
+        return true;
+    if (key == juce::KeyPress::downKey)
         selectNextRow();
-    else if (isEnding || !m_model.keyPressedOnItem(key, place->section, place->index))
+    else if (place && key == juce::KeyPress::upKey)
+        selectPreviousRow();
+    else if (!place || isEnding || !m_model.keyPressedOnItem(key, place->section, place->index))
         return TableListBox::keyPressed(key);
     return true;
 }
