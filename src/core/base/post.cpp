@@ -194,7 +194,7 @@ void post_error(void* x, const char* text)
     object_poststring(x, POST_ERROR, own_row, text);
     hooks.hear_error(is_object(x) ? static_cast<t_object*>(x) : nullptr, text);
     ++error_count;
-    this_thread.errors += this_thread.depth <= heard_depth;
+    this_thread.errors += this_thread.depth <= this_thread.heard_depth;
 }
 
 }

@@ -12,10 +12,6 @@
 void post_warn(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 void post_bug(const char* format, ...) noexcept KIV_FORMAT(1, 2);
 
-// Whoever answers a message reports its own errors. Those from within deeper sends than this are others': this_thread.errors
-// doesn't count them.
-inline std::atomic<uint32_t> heard_depth = UINT32_MAX;
-
 t_symbol* shown_class_name(t_object* x);      // the name shown beside an object's lines; empty without an object
 
 // Who posted: one record for all the lines of an object, which forgets the object when that is freed.

@@ -20,8 +20,9 @@ struct ThreadState {
     uintptr_t easy_limit = UINTPTR_MAX;
     uintptr_t stack_limit;      // how far down the stack a send may run; 0 until the first one has looked
     t_object* overflow_object;
-    bool is_overflowing;      // silent until the outermost send has returned
-    int32_t errors;           // how many it has posted
+    bool is_overflowing;                    // silent until the outermost send has returned
+    uint32_t heard_depth = UINT32_MAX;      // errors from within deeper sends than this don't count
+    int32_t errors;                         // how many it has posted
 
     t_object* proxy;                // the proxy through which the present message came
     struct Delivery* delivery;      // of the innermost proxy that is delivering

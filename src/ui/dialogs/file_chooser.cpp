@@ -6,7 +6,6 @@
 
 #include "app/lifecycle/waiting.h"
 #include "app/loading/loader.h"
-#include "core/base/post.h"
 #include "core/base/thread_state.h"
 #include "files/formats/file_formats.h"
 #include "files/hooks.h"
@@ -139,11 +138,11 @@ bool can_be_saved(const juce::File& file)
     return false;
 }
 
-// The user hears why the file isn't read or written that he has just chosen: whoever asked does so before anything else happens. Others
-// may complain of what it sends then.
+// The user hears why the file isn't read or written that he has just chosen: whoever asked does so before anything else happens. What is
+// posted from within its own sends is the trouble of others.
 struct AwaitedFile {
-    AwaitedFile() { heard_depth = this_thread.depth.load(); }
-    ~AwaitedFile() { heard_depth = UINT32_MAX; }
+    AwaitedFile() { this_thread.heard_depth = this_thread.depth; }
+    ~AwaitedFile() { this_thread.heard_depth = UINT32_MAX; }
     AwaitedDocument document;
 };
 auto& awaited = *new std::optional<AwaitedFile>;
