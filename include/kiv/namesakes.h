@@ -15,6 +15,10 @@
 //
 //     kiv::keep_shared_contents<s_all, &Notes::notes, &Notes::set_notes>(c);
 //
+// When others have begun the name anew, the box comes back without it. The console says so when the class can tell whether that is a loss:
+//
+//     bool holds(const std::shared_ptr<…>& notes);      // public: whether the name stands for the same
+//
 // A new box that brings something of its own to the name, such as a file that it reads, says so just before: s_all.will_replace(this, notes).
 // Undo of the edit that makes it then takes that back, for all of the name, and Redo takes back what Undo did. What was stored since stays,
 // so the class has a method that tells what is there then. It changes as much of `brought` as is still there into `former`:
@@ -42,6 +46,7 @@ template<class Value> struct KeptByName {
     t_symbol* name;
     Value value = {};
     bool is_before_start = false;      // and is to stand again after it
+    bool is_said_lost = false;
     size_t bytes() const { return bytes_of(value); }
 };
 
@@ -111,6 +116,7 @@ public:
             keep_for_all(x, kept = std::make_shared<Kept>(Kept { name_in(x) }));
         std::swap(kept->value, value);      // the former one ends without the lock
         kept->is_before_start = contents_around_start();
+        kept->is_said_lost = false;
         return kept;
     }
 
@@ -133,9 +139,10 @@ public:
         if (present == former)
             return;
         if (has_others && !is_empty(std::invoke(Get, x))) {
-            if (is_first_back(x) && !is_empty(former->value))
-                object_warn(
-                    x, "others have begun the name %s anew, so this box doesn't get back what it held", former->name->name);
+            if constexpr (requires { x->holds(former->value); })
+                if (!is_empty(former->value) && !x->holds(former->value) && !std::exchange(former->is_said_lost, true))
+                    object_warn(
+                        x, "others have begun the name %s anew, so this box doesn't get back what it held", former->name->name);
             return;
         }
         if (box_was_cut_elsewhere())
@@ -185,13 +192,6 @@ private:
         return own != m_all.end() && std::ranges::any_of(m_all, [&](auto& entry) {
             return entry.shares_with(*own) && (entry.number == 0 || entry.number != return_number());
         });
-    }
-    bool is_first_back(const T* x) const      // of those of its name that come back together
-    {
-        std::lock_guard lock(m_lock);
-        auto comes_too = [this, name = name_in(x)](auto& entry) { return entry.name == name && entry.number == return_number(); };
-        auto first = std::ranges::find_if(m_all, comes_too);
-        return first != m_all.end() && first->box == x;
     }
     template<class Value> static bool is_empty(const Value& value)
     {

@@ -186,6 +186,8 @@ public:
             m_name->thing = nullptr;
     }
 
+    bool holds(const SharedMessages& kept) { return messages() == kept; }
+
 private:
     using Data = std::shared_ptr<CollData>;
 

@@ -57,6 +57,8 @@ public:
         cues.reset();
     }
 
+    bool holds(const KeptCues& kept) { return state().is_like(kept); }
+
     Cues cues;
 
 private:

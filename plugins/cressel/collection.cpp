@@ -263,9 +263,11 @@ static std::vector<const void*> sounds_in(const Collection::Kept& kept)
     return sounds;
 }
 
+bool Collection::holds(const Kept& kept) { return sounds_in(kept) == sounds_in(state()); }
+
 void Collection::set_state(const Kept& kept)
 {
-    if (sounds_in(kept) == sounds_in(state()))
+    if (holds(kept))
         return;
     announce(names->count_will_change);
     remove_items();

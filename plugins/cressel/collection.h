@@ -70,6 +70,7 @@ private:
     Item* add_item(const std::vector<t_atom>& buffer_arguments = {});
     void remove_items();
     Kept state();
+    bool holds(const Kept& kept);
     void set_state(const Kept& kept);
     void refresh(Item& item);
     void append_empty(t_symbol*, kiv::Atoms atoms);

@@ -229,6 +229,12 @@ TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
         EXPECT_EQ(controller->undo(), 0);
         EXPECT_EQ(posted().size(), 1) << "for both";
         EXPECT_EQ(ask(other, question), anew);
+
+        // What was cut, and pasted there, isn't lost.
+        object_free(other);
+        edit("cut", static_cast<t_object*>(patcher->boxes()[0]));
+        controller_of(elsewhere)->paste(sym::paste, {});
+        EXPECT_EQ(controller->undo(), 0);
         object_free(elsewhere);
         remove(patcher->boxes()[0]);
     }

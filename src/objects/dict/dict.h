@@ -39,6 +39,7 @@ struct t_dict : kiv::Object {
     };
     Entries entries();
     void set_entries(const Entries& former);
+    bool holds(const Entries& former) { return say_the_same(reference().get(), former.copy.get()); }
     Entries taken_back(const Entries& brought, const Entries& former);      // each entry that is still as it was brought
     static inline kiv::Namesakes<t_dict> namesakes;
 

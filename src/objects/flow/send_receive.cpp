@@ -244,6 +244,7 @@ public:
         auto present = value();
         return std::ranges::equal(present, brought, [](auto& a, auto& b) { return say_the_same(a, b); }) ? former : present;
     }
+    bool holds(const std::vector<t_atom>& atoms) { return taken_back(atoms, {}).empty(); }
     void take_int(int32_t value) { store(atoms_of(value)); }
     void take_float(double value) { store(atoms_of(value)); }
     void take_symbol(t_symbol* value) { store(atoms_of(sym::symbol, value)); }

@@ -38,6 +38,8 @@ struct t_setclock : t_object {
     };
     Kept state();
     void set_state(const Kept& kept);
+    // With "mul" its time is never the same, and Undo doesn't set it.
+    bool holds(const Kept& kept) { return speaker()->mode == MUL || state().time == kept.time; }
     static inline kiv::Namesakes<t_setclock> namesakes;
 
     t_symbol* name;
