@@ -115,7 +115,13 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     EXPECT_EQ(patcher->lines().size(), 1);
     EXPECT_EQ(controller->undo_name(), nullptr);
     controller->redo();
-    EXPECT_EQ(box_text(patcher->box_by_id(id)), "pack 100 200 300 400 500");
+    b = patcher->box_by_id(id);
+    EXPECT_EQ(box_text(b), "pack 100 200 300 400 500");
+
+    jbox_setrect(b, sym::presentation_rect, { 20, 20, 100, 200 });      // as the user wants it
+    object_method(view, sym::begineditbox, b);
+    type("pack 1\n");
+    EXPECT_EQ(patcher->box_by_id(id)->presentation_rect.height, 200);
 
     edit("newobj");
     type("zz.tunable\n");

@@ -31,16 +31,13 @@ static bool forward_key(t_patcherview* view, const to_box::Key& message, const j
 bool PatcherComponent::handleKey(const juce::KeyPress& key)
 {
     CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
-    if (cord_drag->is_running()) {
-        if (key.isKeyCode(juce::KeyPress::escapeKey))
-            cord_drag->end_cord_drag();
-        return true;
-    }
+    bool is_dragging_cord = cord_drag->is_running();      // then nobody hears of the key
     bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.getKeyCode() == key.getKeyCode(); });
     bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, to_box::key, key, is_repeat));
     if (!is_repeat && !m_is_closed && !findParentComponentOfClass<PatcherComponent>() && !msg_stack_isactive()) {
         keys_down.push_back(key);
-        send_to_key_listeners(kiv_unicodekeydown, key);
+        if (!is_dragging_cord)
+            send_to_key_listeners(kiv_unicodekeydown, key);
     }
     if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey))
         view->search->hide_bar();

@@ -13,6 +13,7 @@
 #include "core/messages/message_stack.h"
 #include "patcherview/companions/companions.h"
 #include "patcherview/gestures/box_gesture.h"
+#include "patcherview/gestures/cord_drag.h"
 #include "patcherview/gestures/mouse.h"
 
 using juce::KeyPress;
@@ -118,6 +119,11 @@ static void show_help(PatcherComponent& canvas)
 
 bool handle_editing_key(PatcherComponent& canvas, const KeyPress& key, bool is_repeat)
 {
+    if (canvas.cord_drag->is_running()) {
+        if (key.isKeyCode(KeyPress::escapeKey))
+            canvas.cord_drag->end_cord_drag();
+        return true;
+    }
     if (canvas.view->is_locked() || canvas.mouse->isButtonDown() || canvas.editingBox())
         return false;
     auto direction = direction_of(key);
