@@ -493,8 +493,15 @@ TEST_F(PatcherViews, ShowPatchersInBoxes)
 
     auto* inside = static_cast<t_jpatcher*>(b->object);
     object_attr_setsym(b, sym::hint, gensym("a panel"));
-    as_view(inside->first_view())->canvas->mouse->reportToOuterPatcher(true);
+    auto& panel = *as_view(inside->first_view())->canvas;
+    auto& in_panel = *panel.getComponentForObject(inside->boxes()[0]);
+    panel.mouse->reportToOuterPatcher(true);
     EXPECT_EQ(current_clue().text, "a panel");
+    panel.mouse->reportToOuterPatcher(false);
+    in_panel.pointerEntered(mouse_at(in_panel, 5, 5));
+    EXPECT_EQ(current_clue().text, "a panel");
+    in_panel.mouseExit(mouse_at(in_panel, 5, 5));
+    EXPECT_EQ(current_clue().text, "");
     auto* shown = as_view(object_reveal(inside->boxes()[0], 1));
     ASSERT_TRUE(shown);
     EXPECT_TRUE(shown->frame);      // in a window of its own

@@ -95,6 +95,7 @@ public:
 private:
     struct Frame;
 
+    BoxComponent* hintedBox();
     t_object* getDragTarget() override { return m_box; }
     t_object* getDragView() override { return m_view; }
     void layOutContained();

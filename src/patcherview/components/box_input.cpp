@@ -231,6 +231,15 @@ void show_hint_as_clue(t_jbox* b)
     jclue_settext(headline.c_str(), 1, hint);
 }
 
+// The box itself, or the nearest one around it that has a hint: a panel's counts for all that it shows.
+BoxComponent* BoxComponent::hintedBox()
+{
+    auto* found = this;
+    while (found && !*text_at(found->m_box->hint))
+        found = findEnclosingBoxComponent(&found->m_canvas);
+    return found;
+}
+
 void BoxComponent::mouseMove(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
@@ -249,7 +258,8 @@ void BoxComponent::pointerEntered(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
-    show_hint_as_clue(m_box);
+    if (auto* hinted = hintedBox())
+        show_hint_as_clue(hinted->m_box);
     if (m_canvas.mouse->handleBoxMouseEnter() && self)
         sendMouse(to_box::mouseenter, e.position, e.mods);
     if (self)
@@ -260,7 +270,7 @@ void BoxComponent::mouseExit(const juce::MouseEvent& e)
 {
     EventContext context(EVENTCONTEXT_UI, m_box, EVENTVARIANT_MOUSE);
     Self self(this);
-    if (*text_at(m_box->hint))
+    if (hintedBox())
         jclue_settext("", -1, "");
     if (m_view->is_locked() && m_box->hinttrack)
         TrackingTooltipWindow::hideAndStopTracking();
