@@ -9,6 +9,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <map>
 #include <semaphore>
 #include <string>
 #include <thread>
@@ -298,6 +299,34 @@ TEST_F(Schedulers, KeepTheTimeOfManyStepsThatLastNone)
         object_free(x);
         sched_tick(now += 10'000);
     }
+}
+
+// Each track plays its notes one after another by delays of 0, and waits for the next chord.
+TEST_F(Schedulers, KeepTheTimeOfChordsThatWereHeldUp)
+{
+    constexpr int in_chord = 6, step = 250;
+    std::map<double, size_t> played;
+    std::vector<Timed*> notes(12 * in_chord);
+    for (auto*& x : notes)
+        x = kiv::make<Timed>();
+    for (size_t i = 0; i < notes.size(); ++i) {
+        bool is_last = i % in_chord == in_chord - 1;
+        auto* next = notes[is_last ? i + 1 - in_chord : i + 1];
+        notes[i]->action = [&played, next, is_last] {
+            ++played[clock_gettime()];
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+            next->clock.delay(is_last ? step : 0);
+        };
+        if (i % in_chord == 0)
+            notes[i]->clock.delay(step);
+    }
+    for (double time = 0; time <= 2600; time += time == 600 ? 900 : 10)
+        tick_at(time);
+    EXPECT_EQ(played.size(), 10u);
+    for (auto& [time, count] : played)
+        EXPECT_EQ(count, notes.size()) << time - now;
+    for (auto* x : notes)
+        object_free(x);
 }
 
 // As while a clock's call waits for the user.

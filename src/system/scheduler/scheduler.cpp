@@ -324,6 +324,7 @@ struct {
             m_known = is_pause ? time : std::min(now + std::min(worked, last_work), time);
             m_last = now;
             last_work = worked;
+            m_moment = -1;
         }
         now = time;
         m_rounds = 0;
@@ -337,21 +338,29 @@ struct {
     // unless it ends soon, it goes on in the present, whether a clock comes again and again or each round has another one.
     double time_for(double due, const t_clock& c)
     {
+        if (c.time > m_moment) {
+            m_moment = c.time;
+            m_moment_began = now;
+            m_rounds = 0;
+        }
         m_rounds += c.is_at_once;
         bool comes_again = c.time == c.called_for, has_many_rounds = m_rounds > 100 && work > 0;      // and has made a pause
         is_in_loop = comes_again || has_many_rounds;
         bool is_endless = c.is_at_once && (has_many_rounds || (comes_again && c.rounds > 1));
-        constexpr int32_t longest_loop = 20;      // in ticks; from then on it stays in the present, and holds up nobody
+        constexpr int32_t longest_loop = 28;      // in ticks; from then on it stays in the present, and holds up nobody
         constexpr double longest_wait = 50;       // for a loop that ends: on a busy machine its ticks come slowly
-        bool is_soon_over = has_many_rounds ? is_on_time(now, c.time) : c.rounds <= longest_loop && now - c.time < longest_wait;
-        bool is_in_time = is_endless ? is_soon_over : is_on_time(due > m_last ? m_known : now, due);
+        bool is_soon_over = has_many_rounds ? c.time >= m_moment && is_on_time(now, m_moment_began)
+                                            : c.rounds <= longest_loop && now - m_moment_began < longest_wait;
+        bool is_in_time = is_endless ? is_soon_over : is_on_time(due >= m_last ? m_known : now, due);
         return is_in_time ? c.time : now;
     }
 
 private:
-    int32_t m_rounds = 0;      // how many clocks were called that others, or they themselves, had set for at once
-    double m_last = 0;         // when the one before began
-    double m_known = 0;        // up to when clocks learn that they are late
+    double m_moment = -1;           // the latest time that a clock was set for
+    double m_moment_began = 0;      // when the first of that time was called
+    int32_t m_rounds = 0;           // how many were called since that others, or they themselves, had set for at once
+    double m_last = 0;              // when the one before began
+    double m_known = 0;             // up to when clocks learn that they are late
 } tick;
 
 // What began with a delay while no tick could run counts from when the first of it did. When a clock of these is late even so, all of them
