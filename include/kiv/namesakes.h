@@ -47,6 +47,7 @@ template<class Value> struct KeptByName {
     Value value = {};
     bool is_before_start = false;      // and is to stand again after it
     bool is_said_lost = false;
+    bool is_pasted = false;      // in another document, after it was cut: who is pasted there again is a copy
     size_t bytes() const { return bytes_of(value); }
 };
 
@@ -125,6 +126,7 @@ public:
     // back what was there then. After a start the value from just before it stands again.
     template<auto Get, auto Set, class Value> void take_back(T* x, std::shared_ptr<KeptByName<Value>> former)
     {
+        auto record = former;      // knows what has been said and pasted
         std::unique_lock lock(m_lock);
         if (auto* name = name_in(x); name != former->name)      // "#0" has become another number
             former = std::make_shared<KeptByName<Value>>(KeptByName<Value> { name, former->value });
@@ -140,13 +142,16 @@ public:
             return;
         if (has_others && !is_empty(std::invoke(Get, x))) {
             if constexpr (requires { x->holds(former->value); })
-                if (!is_empty(former->value) && !x->holds(former->value) && !std::exchange(former->is_said_lost, true))
+                if (!is_empty(former->value) && !x->holds(former->value) && !(record->is_pasted && box_was_cut_elsewhere())
+                    && !std::exchange(record->is_said_lost, true))
                     object_warn(
                         x, "others have begun the name %s anew, so this box doesn't get back what it held", former->name->name);
             return;
         }
-        if (box_was_cut_elsewhere())
+        if (box_was_cut_elsewhere()) {
+            record->is_pasted = true;
             former = std::make_shared<KeptByName<Value>>(KeptByName<Value> { former->name, former->value });
+        }
         lock.lock();
         keep_for_all(x, former);
         lock.unlock();

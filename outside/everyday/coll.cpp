@@ -47,6 +47,14 @@ struct Messages {
     std::vector<t_coll_entry> indices;
     std::vector<t_atom> atoms;
     bool empty() const { return indices.empty(); }
+    bool operator==(const Messages& other) const
+    {
+        auto same_index = [](auto& a, auto& b) { return a.name == b.name && a.index == b.index && a.count == b.count; };
+        auto same_atom = [](auto& a, auto& b) {
+            return a.type == b.type && (a.type == ATOM_LONG ? a.l == b.l : a.type == ATOM_FLOAT ? a.f == b.f : a.o == b.o);
+        };
+        return std::ranges::equal(indices, other.indices, same_index) && std::ranges::equal(atoms, other.atoms, same_atom);
+    }
     size_t bytes() const { return indices.size() * sizeof(t_coll_entry) + atoms.size() * sizeof(t_atom); }
 };
 
@@ -186,7 +194,7 @@ public:
             m_name->thing = nullptr;
     }
 
-    bool holds(const SharedMessages& kept) { return messages() == kept; }
+    bool holds(const SharedMessages& kept) { return *messages() == *kept; }
 
 private:
     using Data = std::shared_ptr<CollData>;

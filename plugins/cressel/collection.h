@@ -49,6 +49,7 @@ public:
         size_t bytes() const { return size_t(size); }
         bool empty() const { return buffers.empty(); }
     };
+    bool holds(const Kept& kept);
 
     t_rect window_rect { 200, 200, 650, 300 };
 
@@ -70,7 +71,6 @@ private:
     Item* add_item(const std::vector<t_atom>& buffer_arguments = {});
     void remove_items();
     Kept state();
-    bool holds(const Kept& kept);
     void set_state(const Kept& kept);
     void refresh(Item& item);
     void append_empty(t_symbol*, kiv::Atoms atoms);

@@ -185,6 +185,7 @@ TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
         { "dict contents.name", "replace tempo 140", "replace tempo 60", "clear", "get tempo" },
         { "value contents.name", "5", "6", "0", "bang" },
         { "setclock contents.name", "set 70", "set 80", "set 0", "bang" },
+        { "cressel~ contents.name", "appendempty 10 2", "appendempty 10 2; appendempty 20 1", "clear", "getcount" },
     };
     for (auto& [text, fill, fill_anew, clear, question] : kinds) {
         SCOPED_TRACE(text);
@@ -219,8 +220,15 @@ TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
         EXPECT_EQ(controller->undo(), 0);
         EXPECT_EQ(ask(other, question), cleared);
 
-        // That one begins anew.
+        // That one ends, and another stores the same. Only sounds aren't known again.
         answer_after(other, fill);
+        remove(patcher->boxes()[0]);
+        object_free(other);
+        answer_after(other = object_box(text, elsewhere), fill);
+        EXPECT_EQ(controller->undo(), 0);
+        EXPECT_EQ(posted().size(), text.starts_with("cressel~"));
+
+        // Another begins anew.
         remove(patcher->boxes()[0]);
         object_free(other);
         auto anew = answer_after(other = object_box(text, elsewhere), fill_anew);
@@ -230,11 +238,13 @@ TEST_F(Contents, OfANameComeBackUnlessOthersHaveIt)
         EXPECT_EQ(posted().size(), 1) << "for both";
         EXPECT_EQ(ask(other, question), anew);
 
-        // What was cut, and pasted there, isn't lost.
+        // What was cut, and pasted there, isn't lost. Who is pasted again is a copy.
         object_free(other);
         edit("cut", static_cast<t_object*>(patcher->boxes()[0]));
         controller_of(elsewhere)->paste(sym::paste, {});
         EXPECT_EQ(controller->undo(), 0);
+        ask(static_cast<t_jpatcher*>(elsewhere->boxes()[0]->object)->boxes()[0], fill);
+        controller_of(elsewhere)->paste(sym::paste, {});
         object_free(elsewhere);
         remove(patcher->boxes()[0]);
     }
