@@ -279,11 +279,11 @@ TEST_F(Schedulers, GoOnBesideALoopThatLastsNoTime)
     }
 }
 
-// Such as through a list, or chords of many tracks, also while a busy machine lets ticks come slowly.
+// Such as through a list, or chords of many tracks, also while a busy machine lets ticks come slowly, or when a window opens meanwhile.
 TEST_F(Schedulers, KeepTheTimeOfManyStepsThatLastNone)
 {
-    for (auto [steps, tick] : { std::pair(200, 1), { 300, 4 } }) {
-        int left = steps;
+    for (auto [steps, tick, hold_up] : { std::tuple(200, 1, 0), { 300, 4, 0 }, { 200, 1, 60 } }) {
+        int left = steps, ticks = 0;
         double seen = 0;
         Timed* x = nullptr;
         x = kiv::make<Timed>("", [&] {
@@ -291,7 +291,7 @@ TEST_F(Schedulers, KeepTheTimeOfManyStepsThatLastNone)
             seen = clock_gettime() - now;
         });
         x->clock.delay(10);
-        for (double time = 10; left > 0; time += tick)
+        for (double time = 10; left > 0; time += tick + (++ticks == 3 ? hold_up : 0))
             tick_at(time);
         EXPECT_EQ("", tick_at(109));
         tick_at(110);

@@ -325,6 +325,10 @@ struct {
             m_last = now;
             last_work = worked;
             m_moment = -1;
+        } else {
+            constexpr double longest_gap =
+                5;      // between the ticks of a loop: a longer one is a hold-up, and none of its doing
+            m_moment_began += std::max(0., time - now - worked - longest_gap);
         }
         now = time;
         m_rounds = 0;
