@@ -381,10 +381,17 @@ TEST_F(ByHand, SegmentedCordsGetCorners)
     hand->click({ 30, 300 });
     static int heard;
     auto* listener = +[](int32_t, int32_t, int32_t, int32_t) { ++heard; };
-    gensym("##keylistener##")->thing = reinterpret_cast<t_object*>(listener);
+    canvas->handleKeyState();      // all are up
+    for (auto* of_keys : { "##keylistener##", "##keyuplistener##" })
+        gensym(of_keys)->thing = reinterpret_cast<t_object*>(listener);
     EXPECT_TRUE(key('4') && key(KeyPress::escapeKey));
+    canvas->handleKeyState();
     EXPECT_EQ(heard, 0);
-    gensym("##keylistener##")->thing = nullptr;
+    key('4');
+    canvas->handleKeyState();
+    EXPECT_EQ(heard, 2);
+    for (auto* of_keys : { "##keylistener##", "##keyuplistener##" })
+        gensym(of_keys)->thing = nullptr;
     EXPECT_EQ(cords(), "");
 
     hand->click(outlet(a, 0), Hand::shift);

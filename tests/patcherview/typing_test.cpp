@@ -121,7 +121,21 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     jbox_setrect(b, sym::presentation_rect, { 20, 20, 100, 200 });      // as the user wants it
     object_method(view, sym::begineditbox, b);
     type("pack 1\n");
-    EXPECT_EQ(patcher->box_by_id(id)->presentation_rect.height, 200);
+    b = patcher->box_by_id(id);
+    EXPECT_EQ(b->presentation_rect.height, 200);
+
+    // What is typed first is too long there.
+    b->presentation_rect = b->patching_rect;
+    for (auto* text : { "pack 1", "pack 1", "pack 2" }) {
+        object_method(view, sym::begineditbox, b);
+        type((std::string(text) + " 3 4 5 6 7").c_str());
+        for (int i = 0; i < 10; ++i)
+            key(KeyPress::backspaceKey);
+        type("\n");
+        b = patcher->box_by_id(id);
+        EXPECT_EQ(box_text(b), text);
+        EXPECT_EQ(b->presentation_rect.height, b->patching_rect.height);
+    }
 
     edit("newobj");
     type("zz.tunable\n");

@@ -12,8 +12,12 @@
 #include "patcherview/view/search.h"
 #include "ui/input/keyboard.h"
 
-// Keys that any canvas has reported as pressed and whose release is still to come.
-static std::vector<juce::KeyPress> keys_down;
+// Keys whose release is still to come. Nobody hears of those that were pressed while a cord was dragged.
+struct KeyDown {
+    juce::KeyPress key;
+    bool is_heard;
+};
+static std::vector<KeyDown> keys_down;
 
 static void send_to_key_listeners(int32_t (*send)(int32_t, int32_t, int32_t, int32_t), const juce::KeyPress& key)
 {
@@ -31,12 +35,12 @@ static bool forward_key(t_patcherview* view, const to_box::Key& message, const j
 bool PatcherComponent::handleKey(const juce::KeyPress& key)
 {
     CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
-    bool is_dragging_cord = cord_drag->is_running();      // then nobody hears of the key
-    bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.getKeyCode() == key.getKeyCode(); });
+    bool is_heard = !cord_drag->is_running();
+    bool is_repeat = std::ranges::any_of(keys_down, [&](auto& down) { return down.key.getKeyCode() == key.getKeyCode(); });
     bool is_used = handle_editing_key(*this, key, is_repeat) || (!m_is_closed && forward_key(view, to_box::key, key, is_repeat));
     if (!is_repeat && !m_is_closed && !findParentComponentOfClass<PatcherComponent>() && !msg_stack_isactive()) {
-        keys_down.push_back(key);
-        if (!is_dragging_cord)
+        keys_down.push_back({ key, is_heard });
+        if (is_heard)
             send_to_key_listeners(kiv_unicodekeydown, key);
     }
     if (!is_used && !m_is_closed && key.isKeyCode(juce::KeyPress::escapeKey))
@@ -62,10 +66,12 @@ void PatcherComponent::focusOfChildComponentChanged(FocusChangeType)
 void PatcherComponent::releaseKeys(bool (*is_released)(const juce::KeyPress& key))
 {
     CanvasEvent event(*this, EVENTVARIANT_KEYBOARD);
-    for (auto& key : std::vector(keys_down.rbegin(), keys_down.rend())) {
+    for (auto& [key, is_heard] : std::vector(keys_down.rbegin(), keys_down.rend())) {
         if (!is_released(key))
             continue;
-        std::erase(keys_down, key);
+        std::erase_if(keys_down, [&](auto& down) { return down.key == key; });
+        if (!is_heard)
+            continue;
         send_to_key_listeners(kiv_unicodekeyup, key);
         if (!m_is_closed)
             forward_key(view, to_box::keyup, key);

@@ -91,11 +91,11 @@ public:
     void fileDragMove(const juce::StringArray& files, int x, int y) override;
     void fileDragExit(const juce::StringArray& files) override;
     void filesDropped(const juce::StringArray& files, int x, int y) override;
+    BoxComponent* hintedBox();
 
 private:
     struct Frame;
 
-    BoxComponent* hintedBox();
     t_object* getDragTarget() override { return m_box; }
     t_object* getDragView() override { return m_view; }
     void layOutContained();

@@ -2,6 +2,8 @@
 #include <kiv/convenience.h>
 #include <kiv/string.h>
 
+#include <algorithm>
+
 #include "core/atoms/atom.h"
 #include "core/atoms/known_symbols.h"
 #include "core/containers/dictionary.h"
@@ -19,11 +21,25 @@ void t_jpatchercontroller::forget_text()
     m_edited_box = nullptr;
 }
 
+static t_symbol* rect_elsewhere(void* view)
+{
+    return rect_shown_in(view) == sym::patching_rect ? sym::presentation_rect : sym::patching_rect;
+}
+
+static double height_of_text(t_jbox* b, const t_rect& r)
+{
+    auto layout = lay_out_text(b, r.width, r.height);
+    return std::max(layout.height, layout.least_height);
+}
+
 // An object that must be made again takes its state and cords with it: then the whole box comes back.
 void t_jpatchercontroller::begin_text(t_jbox* b)
 {
     forget_text();
     m_edited_box = b->id;
+    t_rect r = *jbox_rect(b, rect_elsewhere(view));
+    m_height_elsewhere =
+        b->textfield && r.height >= height_of_text(b, r) + b->fontsize ? r.height : 0;      // it has room for a line more
     m_box_before = kiv::make<t_jundo_commandgroup>("savebox");
     m_text_before = kiv::make<t_jundo_commandgroup>("savetext");
     record_removal(*m_box_before, { &b, 1 }, false);
@@ -54,6 +70,7 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
         begin_text(b);
     add_contents(*m_box_before, b);
     bool fixes_width = atom_getlong(&atoms[1]) != 0;
+    auto* elsewhere = rect_elsewhere(view);
     Transaction transaction(this, transaction_label(sym::typing));
     NewBoxes captured(patcher);
     auto* object_before = object_of(b);
@@ -74,7 +91,13 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
         t_atom which = is_object(view) ? as_atom(view) : as_atom(sym::patching_rect);
         if (fixes_width && is_object(b) && zgetfn(b, sym::bfixwidth))
             object_method_typed(b, sym::bfixwidth, 1, &which, nullptr);
+        made.push_back(b);
     }
+    for (auto* each : made)
+        if (is_object(each) && object_classname(each) == sym::newobj && (elsewhere == sym::patching_rect || each->presentation)) {
+            t_rect r = *jbox_rect(each, elsewhere);      // it has grown there with each word while it was narrower
+            jbox_setrect(each, elsewhere, { r.x, r.y, r.width, std::max(height_of_text(each, r), m_height_elsewhere) });
+        }
     forget_text();
     return transaction.end();
 }

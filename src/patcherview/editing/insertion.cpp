@@ -80,24 +80,12 @@ static bool is_typed_into(t_jbox* b)
     return name == sym::newobj || name == sym::message || name == sym::comment;
 }
 
-static double height_of_text(t_jbox* b, const t_rect& r)
-{
-    auto layout = lay_out_text(b, r.width, r.height);
-    return std::max(layout.height, layout.least_height);
-}
-
 static void fix_widths(t_jbox* b)
 {
     for (auto* which : { sym::patching_rect, sym::presentation_rect }) {
         t_atom rect = as_atom(which);
-        if (!is_object(b) || !zgetfn(b, sym::bfixwidth) || (which == sym::presentation_rect && !b->presentation))
-            continue;
-        // An object box that was only as high as its text stays so: the text had more lines while it was narrower.
-        t_rect r = *jbox_rect(b, which);
-        bool fits_text = object_classname(b) == sym::newobj && r.height <= height_of_text(b, r);
-        object_method_typed(b, sym::bfixwidth, 1, &rect, nullptr);
-        if (r = *jbox_rect(b, which); fits_text)
-            jbox_setrect(b, which, { r.x, r.y, r.width, height_of_text(b, r) });
+        if (is_object(b) && zgetfn(b, sym::bfixwidth) && (which == sym::patching_rect || b->presentation))
+            object_method_typed(b, sym::bfixwidth, 1, &rect, nullptr);
     }
 }
 

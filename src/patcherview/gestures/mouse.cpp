@@ -289,9 +289,9 @@ void CanvasMouse::reportToOuterPatcher(bool has_entered)
     auto* box = BoxComponent::findEnclosingBoxComponent(&m_canvas);
     if (!box || box->is_leaving)
         return;
-    if (has_entered)
-        show_hint_as_clue(box->box());
-    else
+    if (!has_entered)
         jclue_settext("", -1, "");
+    else if (auto* hinted = box->hintedBox())
+        show_hint_as_clue(hinted->box());
     box->box()->patcher->notify_box_listeners(has_entered ? sym::boxmouseenter : sym::boxmouseleave, box->box());
 }
