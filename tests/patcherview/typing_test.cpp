@@ -92,7 +92,7 @@ protected:
 TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
 {
     auto* above = box("newobj @text \"+ 1\"", 20, 100, 60, 22);
-    auto* b = edit("newobj @text \"- 2\" @presentation 1 @presentation_rect 20 20 60 22");
+    auto* b = edit("newobj @text \"- 2\" @presentation 1 @presentation_rect 20 20 60 18");
     jpatcher_connectboxes(above, patcher, 0, b, 0, -1, 0);
     auto* id = b->id;
     type("\n");
@@ -118,11 +118,13 @@ TEST_F(Typing, AnEditIsOneStepAndKeepsTheCords)
     b = patcher->box_by_id(id);
     EXPECT_EQ(box_text(b), "pack 100 200 300 400 500");
 
-    jbox_setrect(b, sym::presentation_rect, { 20, 20, 100, 200 });      // as the user wants it
-    object_method(view, sym::begineditbox, b);
-    type("pack 1\n");
-    b = patcher->box_by_id(id);
-    EXPECT_EQ(b->presentation_rect.height, 200);
+    for (double height : { 22, 200 }) {      // as the user wants it
+        jbox_setrect(b, sym::presentation_rect, { 20, 20, 200, height });
+        object_method(view, sym::begineditbox, b);
+        type("pack 1\n");
+        b = patcher->box_by_id(id);
+        EXPECT_EQ(b->presentation_rect.height, height);
+    }
 
     // What is typed first is too long there.
     b->presentation_rect = b->patching_rect;

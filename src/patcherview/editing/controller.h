@@ -161,7 +161,7 @@ private:
     t_jundo_commandgroup* m_box_before = nullptr;      // while its text is edited
     t_jundo_commandgroup* m_text_before = nullptr;
     t_symbol* m_edited_box = nullptr;
-    double m_height_elsewhere = 0;      // in the other view, when the user had chosen it
+    double m_height_elsewhere = 0;      // in the other view, before it was typed into
 };
 
 // The controller stays until the edit is over, even when the edit frees its patcher.

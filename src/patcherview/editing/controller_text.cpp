@@ -26,20 +26,12 @@ static t_symbol* rect_elsewhere(void* view)
     return rect_shown_in(view) == sym::patching_rect ? sym::presentation_rect : sym::patching_rect;
 }
 
-static double height_of_text(t_jbox* b, const t_rect& r)
-{
-    auto layout = lay_out_text(b, r.width, r.height);
-    return std::max(layout.height, layout.least_height);
-}
-
 // An object that must be made again takes its state and cords with it: then the whole box comes back.
 void t_jpatchercontroller::begin_text(t_jbox* b)
 {
     forget_text();
     m_edited_box = b->id;
-    t_rect r = *jbox_rect(b, rect_elsewhere(view));
-    m_height_elsewhere =
-        b->textfield && r.height >= height_of_text(b, r) + b->fontsize ? r.height : 0;      // it has room for a line more
+    m_height_elsewhere = jbox_rect(b, rect_elsewhere(view))->height;
     m_box_before = kiv::make<t_jundo_commandgroup>("savebox");
     m_text_before = kiv::make<t_jundo_commandgroup>("savetext");
     record_removal(*m_box_before, { &b, 1 }, false);
@@ -96,7 +88,9 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
     for (auto* each : made)
         if (is_object(each) && object_classname(each) == sym::newobj && (elsewhere == sym::patching_rect || each->presentation)) {
             t_rect r = *jbox_rect(each, elsewhere);      // it has grown there with each word while it was narrower
-            jbox_setrect(each, elsewhere, { r.x, r.y, r.width, std::max(height_of_text(each, r), m_height_elsewhere) });
+            auto text = lay_out_text(each, r.width, r.height);
+            r.height = std::min(r.height, std::max({ text.height, text.least_height, m_height_elsewhere }));
+            jbox_setrect(each, elsewhere, r);
         }
     forget_text();
     return transaction.end();
