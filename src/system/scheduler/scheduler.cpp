@@ -326,8 +326,7 @@ struct {
             last_work = worked;
             m_moment = -1;
         } else if (now - m_last < longest_hold_up) {
-            constexpr double longest_gap =
-                5;      // between the ticks of a loop: a longer one is none of its doing, unless it has no end
+            constexpr double longest_gap = 5;      // between the ticks of a loop that ends: a longer one is a hold-up
             m_moment_began += std::max(0., time - now - worked - longest_gap);
         }
         now = time;
