@@ -88,9 +88,8 @@ t_word t_jpatchercontroller::enter_text(t_symbol*, kiv::Atoms atoms)
     for (auto* each : made)
         if (is_object(each) && object_classname(each) == sym::newobj && (elsewhere == sym::patching_rect || each->presentation)) {
             t_rect r = *jbox_rect(each, elsewhere);      // it has grown there with each word while it was narrower
-            auto text = lay_out_text(each, r.width, r.height);
-            r.height = std::min(r.height, std::max({ text.height, text.least_height, m_height_elsewhere }));
-            jbox_setrect(each, elsewhere, r);
+            r.height = std::min(r.height, m_height_elsewhere);
+            jbox_setrect(each, elsewhere, r);      // as high as its text needs
         }
     forget_text();
     return transaction.end();
