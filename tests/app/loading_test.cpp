@@ -16,6 +16,7 @@
 #include "files/paths/places.h"
 #include "files/search/object_names.h"
 #include "patcher/box/box.h"
+#include "patcher/box/typed_text.h"
 #include "patcher/model/edit.h"
 #include "patcher/model/patcher.h"
 #include "support/file_tree.h"
@@ -179,10 +180,21 @@ TEST_F(Loading, FindsClassesUnderOtherNames)
 
     tree.write("select.kivpat", document("2"));
     tree.write("Outlet.kivpat", document("3"));
-    tree.write("song.kivpat", document("1", "Select;Outlet;Inlet;Newobj"));
-    auto* song = static_cast<t_jpatcher*>(open("song.kivpat"));
+    tree.write("song.kivpat", document("1", "Select;Outlet;Newobj"));
+    open("song.kivpat");
     EXPECT_EQ(posted(), (Texts { "Newobj: No such object", "3", "2", "1" }));
-    EXPECT_TRUE(std::ranges::any_of(song->boxes(), [](auto* b) { return object_classname(b) == sym::inlet; }));
+}
+
+// A document may mean a file of its own that isn't there now.
+TEST_F(Loading, TellsWhenAClassTakesThePlaceOfAFile)
+{
+    nametab_add(sym::empty, gensym("chosen"), gensym("select"));
+    tree.write("song.kivpat", document("1", "Slider 3 drums;Gate 5;T b b;gate 5;t b b;Sprintf %d;chosen;Gone"));
+    auto* song = static_cast<t_jpatcher*>(open("song.kivpat"));
+    EXPECT_EQ(posted(),
+        (Texts { "Slider: No such object", "Gate: no file of that name was found, so this is the class gate",
+            "T: no file of that name was found, so this is the class t", "Gone: No such object", "1" }));
+    EXPECT_TRUE(std::ranges::any_of(song->boxes(), [](auto* b) { return b->bogus && typed_text(b) == "Slider 3 drums"; }));
 }
 
 TEST_F(Loading, TellsFilesOfOneNameApart)

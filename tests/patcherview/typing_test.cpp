@@ -155,6 +155,30 @@ TEST_F(Typing, AClassWithAFaceTakesTheObjectBoxesPlace)
     EXPECT_EQ(only_text(), "+ 1");
 }
 
+// Whoever types means the class. What comes back may have meant a file that isn't there now.
+TEST_F(Typing, ClassesCountInAnyLetters)
+{
+    auto* b = edit("newobj");
+    for (auto* text : { "ZZ.Oboe", "ZZ.Obo", "ZZ.Oboe" }) {
+        type((std::string(text) + '\n').c_str());
+        EXPECT_EQ(posted().size(), b->bogus) << text;
+        object_method(view, sym::begineditbox, b);
+    }
+    type("ZZ.Field\n");
+    EXPECT_EQ(object_classname(patcher->first_box()), gensym("zz.field"));
+    controller->undo();
+    EXPECT_EQ(posted(), std::vector<std::string> { "ZZ.Oboe: no file of that name was found, so this is the class zz.oboe" });
+    controller->redo();
+    EXPECT_EQ(object_classname(patcher->first_box()), gensym("zz.field"));
+    object_free(patcher->first_box());
+
+    b = edit("newobj @text \"ZZ.Field 1\"");
+    type("ZZ.Field 2\n");
+    EXPECT_EQ(only_text(), "ZZ.Field 2");
+    EXPECT_TRUE(b->bogus);
+    EXPECT_EQ(posted().size(), 2);
+}
+
 TEST_F(Typing, ArgumentsOfThePatcherAreTypedAsNumberSigns)
 {
     patcher->arguments = { as_atom(0), as_atom(7), as_atom(8) };

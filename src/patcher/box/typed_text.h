@@ -18,7 +18,8 @@ void forget_typed_text(t_jbox* b);      // the words stay as they are
 
 inline int text_flags(const t_jbox* b) { return b->objecttext ? KEEP_COMMAS | KEEP_SEMICOLONS : 0; }
 
-// The class of that name, in any letters, when it has a box of its own. Null for others, and where a file in other letters is meant.
+// The class that a user means who types that name, in any letters, when it has a box of its own. Null for others, and where a file in
+// other letters is meant.
 t_class* class_with_own_box(const t_jpatcher* p, t_symbol* name);
 
 // Words behind the name of such a class: "comment to do" is a comment that says "to do".

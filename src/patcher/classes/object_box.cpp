@@ -53,8 +53,10 @@ public:
         auto* made = make_object(d);
         bogus = made == nullptr;
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
-        if (made)
+        if (made) {
+            tell_of_missing_file();
             return take_saved(d);
+        }
         OwnedDictionary kept(dictionary_clone(d));      // owns the objects among the values
         for (auto* key : { sym::hash_P, sym::id })      // without an id it was never there
             dictionary_deleteentry(kept.get(), key);
@@ -73,13 +75,14 @@ public:
     void enter()
     {
         auto before = box_text(this), typed_before = typed_text(this);
+        auto* name_before = first_word();
         bool was_subpatcher = is_patcher(object) && names_subpatcher();
         jbox_entertext(this);
         if (box_text(this) == before)
             return;
         if (was_subpatcher && names_subpatcher())
             return rename_subpatcher();
-        if (become_other_box())
+        if (become_other_box(name_before))
             return;
         Edit edit(patcher);
         Binding around(sym::hash_P, patcher);
@@ -113,11 +116,12 @@ private:
         object_attr_setsym(object, sym::name, textatoms->count > 1 ? atom_getsym(&textatoms->atoms[1]) : sym::empty);
     }
 
-    // A class with a face takes the whole box's place.
-    bool become_other_box()
+    // A class with a face takes the whole box's place. A name that stays, in other letters, may be that of a file that isn't there now.
+    bool become_other_box(t_symbol* name_before)
     {
         auto* c = textatoms->count > 0 ? class_with_own_box(patcher, first_word()) : nullptr;
-        bool has_become = c && become_box_of(c);
+        bool may_be_meant = c && (c->name == first_word() || first_word() != name_before);
+        bool has_become = may_be_meant && become_box_of(c);
         if (has_become)
             remember_typed(c->name);
         return has_become;
@@ -280,6 +284,15 @@ private:
         else
             binbuf_eval(messages, 0, nullptr, nullptr);
         object_free(messages);
+    }
+
+    // A document may mean a file of its own that isn't there now.
+    void tell_of_missing_file()
+    {
+        auto *name = first_word(), *space = patcher->class_space;
+        auto* c = is_patcher(object) ? nullptr : class_namespace_lookup_nocase(name, space);
+        if (c && c != class_namespace_lookup(name, space) && !hooks.load_class(name))
+            object_post(this, "%s: no file of that name was found, so this is the class %s", name->name, c->name->name);
     }
 
     void take_saved(t_dictionary* d)

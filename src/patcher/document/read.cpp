@@ -229,8 +229,9 @@ static void* construct_typed(t_jpatcher* p, t_dictionary* d)
         return nullptr;
     t_atom first;
     AtomReader reader(text);
-    auto* c = reader.next(first) && first.type == ATOM_SYMBOL ? class_with_own_box(p, first.s) : nullptr;
-    if (!c || !(c->flags & CLASS_FLAG_DICTIONARY))
+    // Only the exact name counts: in other letters it may be that of a file that isn't there now.
+    auto* c = reader.next(first) && first.type == ATOM_SYMBOL ? class_findbyname(p->class_space, first.s) : nullptr;
+    if (!c || !class_is_ui(c) || c->name == sym::newobj || !(c->flags & CLASS_FLAG_DICTIONARY))
         return nullptr;
     auto* own = dictionary_clone(d);
     dictionary_appendsym(own, sym::kivclass, c->name);
