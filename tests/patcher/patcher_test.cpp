@@ -12,6 +12,7 @@
 #include "core/containers/dictionary.h"
 #include "core/hooks.h"
 #include "core/messages/message_stack.h"
+#include "core/object/object_range.h"
 #include "files/markup/json.h"
 #include "objects/hooks.h"
 #include "patcher/box/box.h"
@@ -1037,6 +1038,26 @@ TEST_F(Patcher, MayBeFreedByItsOwnMessages)
     EXPECT_EQ(take_heard(), "x2 ");
     object_collect();
     object_collect();
+}
+
+// Frees its patcher while it is being made.
+struct Closer : kiv::Object {
+    static Closer* create()
+    {
+        object_free(sym::hash_P->thing);
+        return kiv::make<Closer>();
+    }
+    void closed() { heard += "closed "; }
+};
+
+TEST_F(Patcher, MayBeFreedWhileABoxIsMade)
+{
+    kiv::Class<Closer>("closer");
+    auto* p = t_jpatcher::create({});
+    EXPECT_FALSE(newobject_sprintf(p, "@kivclass newobj @text closer"));
+    EXPECT_FALSE(is_object(p));
+    EXPECT_EQ(take_heard(), "closed ");
+    posted();
 }
 
 TEST_F(Patcher, NestingHasALimit)

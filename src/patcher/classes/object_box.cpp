@@ -51,6 +51,8 @@ public:
         if (!textatoms || textatoms->count == 0)
             return;
         auto* made = make_object(d);
+        if (has_gone_meanwhile(made))
+            return;
         bogus = made == nullptr;
         jbox_rebind(this, made ? made : make_typed(sym::jbogus, {}));
         if (made) {
